@@ -121,6 +121,17 @@ export function remember(heldAiks: readonly HeldAik[], left: HeldAik, keep?: str
   return [kept, ...newest(others, PIN_HELD_AIKS_MAX - 1)];
 }
 
+export const rememberRosters = (
+  heldAiks: readonly HeldAik[],
+  rosters: readonly HeldRoster[],
+  keep?: string,
+): readonly HeldAik[] =>
+  rosters.reduce(
+    (known, { aikPub, finalEpoch, finalHash }) =>
+      remember(known, { aikPub, epoch: finalEpoch, rosterHash: finalHash }, keep),
+    heldAiks,
+  );
+
 export function addHeld(
   heldRosters: readonly HeldRoster[] = [],
   more: readonly HeldRoster[],
@@ -290,11 +301,24 @@ export function pinAsk(pin: RosterPin | null | undefined): RosterAsk {
 
 // What changes a pin other than the chain.
 
-/** The held rosters of identities that the person trusts: none of those that came after the last accepted one. */
-export function trustedRosters({ heldRosters = [], pendingChange }: RosterPin): readonly HeldRoster[] {
+/**
+ * The held rosters of identities that the person trusts: none of those that came after the last accepted one. Where
+ * that one has no roster, as after tampering, the list of identities tells what came before it. One without an epoch
+ * was named by another device, which does not tell its place.
+ */
+export function trustedRosters({
+  heldRosters = [],
+  heldAiks,
+  pendingChange,
+}: RosterPin): readonly HeldRoster[] {
   if (!pendingChange) return heldRosters;
-  const accepted = heldRosters.findIndex(({ aikPub }) => aikPub === pendingChange.fromAikPub);
-  return heldRosters.slice(0, accepted + 1);
+  const isAccepted = ({ aikPub }: { readonly aikPub: string }) => aikPub === pendingChange.fromAikPub;
+  const accepted = heldRosters.findIndex(isAccepted);
+  if (accepted >= 0) return heldRosters.slice(0, accepted + 1);
+  const place = heldAiks.findIndex((left) => isAccepted(left) && left.epoch > 0);
+  const before = new Set(heldAiks.slice(0, Math.max(0, place)).map(({ aikPub }) => aikPub));
+  const strange = heldRosters.findIndex(({ aikPub }) => !before.has(aikPub));
+  return strange < 0 ? heldRosters : heldRosters.slice(0, strange);
 }
 
 /**

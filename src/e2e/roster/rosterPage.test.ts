@@ -171,6 +171,24 @@ describe('a new identity', () => {
     ]);
   });
 
+  test('leaves those before the last accepted one trusted, also where that one was tampered with', () => {
+    const accepted = acceptPinChange(apply(old, pageOf([unlinked])).pin!);
+    const tampered = apply(accepted, pageOf([successorOf(unlinked)], { entries: [] })).pin!;
+    const next = { ...linkedAfter(unlinked), linkedStart: false, prevHash: startV2.prevHash };
+    const changed = apply(tampered, pageOf([next])).pin!;
+    expect(changed).toMatchObject({ pendingChange: { fromAikPub: otherAikPub }, tampered: {} });
+    const again = repinAfterVerification(changed, pageOf([next]), 60, next.aikPub)!;
+    const standing = (pin: RosterPin, id: string) => deviceAt(pin, id, 1, deviceV2(1).sdId).kind;
+    expect([aikPub, otherAikPub].map((id) => standing(again, id))).toEqual(['listed', 'earlier']);
+
+    // What another device hands on may lack the last accepted roster, and names that identity last.
+    const second = linkedAfter(unlinked);
+    const link = { fromAikPub: otherAikPub, sig: linkTo(second).link };
+    const strange = apply(apply(old, pageOf([unlinked])).pin, pageOf([second], { link })).pin!;
+    const carried = carryPin({ ...strange, heldRosters: strange.heldRosters!.slice(1) });
+    expect(standing(apply(null, pageOf([second]), carried).pin!, otherAikPub)).toBe('pending');
+  });
+
   test('proves nothing about a head that the pin never walked, and too much about one it has passed', () => {
     const later = linkedAfter(successorOf(head));
     const unknown = apply(old, pageOf([later], { link: { fromAikPub: aikPub, sig: linkTo(later).link } }));

@@ -1,7 +1,16 @@
 // When a contact resets, the old identity can vouch for the new one with a signed link. A side walk follows such
 // links, hop by hop, to the contact's current identity, and asks the person nothing. Until it arrives, the pin
 // keeps the old identity.
-import { addHeld, askAfter, everHkIds, heldRosterOf, pinOf, pinUsable, remember, without } from './pin';
+import {
+  addHeld,
+  askAfter,
+  everHkIds,
+  heldRosterOf,
+  pinOf,
+  pinUsable,
+  rememberRosters,
+  without,
+} from './pin';
 import type {
   CurrentHead,
   OpenedRosterV2,
@@ -64,17 +73,12 @@ function completeWalk(
   now: number,
 ): PageResult {
   const { aikPub: fromAikPub, userId, pinnedAt, side } = pin;
-  const heldAiks = side.held.reduce(
-    (known, { aikPub, finalEpoch, finalHash }) =>
-      remember(known, { aikPub, epoch: finalEpoch, rosterHash: finalHash }, fromAikPub),
-    pin.heldAiks,
-  );
   const arrived: RosterPin = {
     ...without(chain, 'side', 'partial', 'floor'),
     userId,
     pinnedAt,
     seenAt: now,
-    heldAiks,
+    heldAiks: rememberRosters(pin.heldAiks, side.held, fromAikPub),
     heldRosters: addHeld(pin.heldRosters, side.held),
     verified: false,
     vouched: { fromAikPub, at: now },

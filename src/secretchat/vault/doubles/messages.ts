@@ -82,8 +82,10 @@ async function open(phone: Phone, contactId: string, sent: Sent): Promise<Secret
   );
 }
 
-/** The text, or why there is none. */
+/** The text and what the reader is warned of, or why there is none. That a device has left since is no fault. */
 export async function read(phone: Phone, contactId: string, sent: Sent): Promise<string> {
   const opened = await open(phone, contactId, sent);
-  return opened.ok ? opened.payload.text : `(${opened.reason})`;
+  if (!opened.ok) return `(${opened.reason})`;
+  const warnings = opened.warnings.filter((warning) => warning !== 'removed-device');
+  return [opened.payload.text, ...warnings].join(' ! ');
 }

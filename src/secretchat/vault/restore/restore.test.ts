@@ -61,6 +61,8 @@ test('after the last device has left, the recovery key begins a new identity', a
   expect(ben.asked.at(-1)).toMatchObject({ kind: 'accept', linked: true });
   sent.push(await write(ben, 'ana', 'after', clock.now()));
   expect(await readsAll(fresh, phones, sent)).toEqual(['before', 'after']);
-  // The key goes on working for the identity that it made.
-  expect(await restore(phone('ana', 'Another'), code)).toBe('ok');
+  // The key goes on working for the identity that it made, and leads back to the one before it.
+  const another = phone('ana', 'Another');
+  expect(await restore(another, code)).toBe('ok');
+  expect(await readsAll(another, phones, sent)).toEqual(['before', 'after']);
 });

@@ -6,7 +6,7 @@ import { hkFromSecret } from '../../../e2e/devices/hiddenKeys';
 import { addCached, emptyKeychain, heldHks, type Keychain, setCurrent } from '../../../e2e/devices/keychain';
 import { orNull } from '../../../e2e/errors';
 import { SECRET_HELD_ROSTERS_MAX } from '../../../e2e/limits';
-import { pinHkListing } from '../../../e2e/roster/pin';
+import { pinHkListing, rememberRosters } from '../../../e2e/roster/pin';
 import { applyRosterPage, openPageAhead } from '../../../e2e/roster/rosterPage';
 import type { CarriedPin, HeldRoster, RosterPage, RosterPin } from '../../../e2e/roster/rosterTypes';
 import { openAnyRoster } from '../../../e2e/roster/rosterV2';
@@ -103,7 +103,9 @@ function ready(run: BlobRun, pin: RosterPin, held: readonly HeldRoster[], comple
   const older = held.toReversed();
   const heldRosters = [...(pin.heldRosters ?? []), ...older].slice(-SECRET_HELD_ROSTERS_MAX);
   walk.listing = { order: pinHkListing({ ...pin, heldRosters: older }).order, complete };
-  walk.pin = heldRosters.length > 0 ? { ...pin, heldRosters } : pin;
+  // Friends addressed messages to all of these identities, also to those whose rosters there is no room for.
+  const heldAiks = rememberRosters(pin.heldAiks, older);
+  walk.pin = heldRosters.length > 0 ? { ...pin, heldRosters, heldAiks } : pin;
   const stale = pin.v2?.hk?.hkPub !== hkFromSecret(blob.hkSk).hkPub;
   walk.keychain = startKeychain(run, stale);
   return {
