@@ -35,6 +35,14 @@ test('a secret leaves the clipboard after a minute, but nothing else does', asyn
   expect([board.text, board.listeners, clock.pending]).toEqual(['a recipe', 0, 0]);
 });
 
+test('a phone that sets its time right in the meantime clears the secret all the same', async () => {
+  const { board, clock, copy } = setUp();
+  await copy('secret');
+  clock.setNow(clock.now() - 1);
+  await clock.advance(SECRET_COPY_MS);
+  expect(board.text).toBe('');
+});
+
 test('a secret that was taken to another window is cleared on the way back', async () => {
   const { board, clock, copy } = setUp();
   await copy('secret');

@@ -51,7 +51,7 @@ export function createSecretCopy(board: Clipboard, clock: Clock, store: PlainSto
 
   function checkIn(ms: number): void {
     stopTimer();
-    stopTimer = clock.setTimer(ms, () => void clearIfDue());
+    stopTimer = clock.setTimer(ms, () => void clear());
   }
 
   function clearLater(mark: CopyMark): void {
@@ -59,12 +59,15 @@ export function createSecretCopy(board: Clipboard, clock: Clock, store: PlainSto
     store.set(KEY, JSON.stringify(mark));
     emptyReads = 0;
     checkIn(Math.max(0, mark.until - clock.now()));
-    stopListening ??= board.onReturn(() => void clearIfDue());
+    // Timers sleep while the phone does.
+    stopListening ??= board.onReturn(() => {
+      if (pending && clock.now() >= pending.until) void clear();
+    });
   }
 
-  async function clearIfDue(): Promise<void> {
+  async function clear(): Promise<void> {
     const due = pending;
-    if (!due || isReading || clock.now() < due.until) return;
+    if (!due || isReading) return;
     isReading = true;
     try {
       const found = await board.getText();

@@ -17,7 +17,7 @@ import {
   withPendingRows,
 } from '../../vocabulary/chat/pendingRows';
 import type { SendFailureReason } from '../../vocabulary/chat/sendFailures';
-import { DM_ACK_SWEEP_MS, requestStillPending, SEND_SEARCH_TIMEOUT_MS } from '../../vocabulary/chat/timing';
+import { DM_ACK_SWEEP_MS, SEND_SEARCH_TIMEOUT_MS } from '../../vocabulary/chat/timing';
 import type { KeptSends } from '../contracts';
 import { OUTBOX_FUTURE_SKEW_MS } from '../line/outboxRules';
 
@@ -37,6 +37,7 @@ interface Search {
   readonly since: number;
   /** What becomes of it when it never arrived. */
   readonly ifMissing: 'send again' | 'fail';
+  /** On the monotonic clock. */
   askedAt: number;
 }
 
@@ -174,7 +175,7 @@ export class PendingSends {
       const search = this.searches.get(nonce);
       if (!search) continue;
       if (ts > search.since) {
-        search.askedAt = this.options.clock.now();
+        search.askedAt = this.options.clock.monotonic();
         continue;
       }
       this.searches.delete(nonce);
@@ -234,11 +235,14 @@ export class PendingSends {
         overdue.filter(({ nonce }) => !this.searches.has(nonce)),
         'fail',
       );
-      const isAskedFor = ({ nonce }: PendingSend) =>
-        requestStillPending(this.searches.get(nonce)?.askedAt, now, SEND_SEARCH_TIMEOUT_MS);
-      const given = overdue.filter((row) => !isAskedFor(row)).map(({ nonce }) => nonce);
+      const given = overdue.map(({ nonce }) => nonce).filter((nonce) => !this.isLookedFor(nonce));
       if (given.length > 0) this.fail(key, new Set(given), 'timeout');
     }
+  }
+
+  private isLookedFor(nonce: string): boolean {
+    const search = this.searches.get(nonce);
+    return search !== undefined && this.options.clock.monotonic() - search.askedAt < SEND_SEARCH_TIMEOUT_MS;
   }
 
   private newNonce(): string {
@@ -253,7 +257,7 @@ export class PendingSends {
       if (writtenAt === undefined) continue;
       // The server's clock may be behind this one.
       const since = writtenAt - OUTBOX_FUTURE_SKEW_MS;
-      this.searches.set(row.nonce, { since, ifMissing, askedAt: this.options.clock.now() });
+      this.searches.set(row.nonce, { since, ifMissing, askedAt: this.options.clock.monotonic() });
       if (!asked.has(row.toUserId)) this.options.readHistory(row);
       asked.add(row.toUserId);
     }

@@ -27,7 +27,7 @@ let notified: string | undefined;
 const last = () => sent.at(-1);
 
 beforeEach(() => {
-  clock = createFakeClock();
+  clock = createFakeClock(undefined, 1);
   line = createOpenLine(clock);
   sent = line.sent;
   live = true;

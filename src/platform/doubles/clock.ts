@@ -33,7 +33,8 @@ const settle = () =>
     port2.postMessage(null);
   });
 
-export function createFakeClock(start = Date.UTC(2026, 0, 5, 9, 0)): FakeClock {
+/** With `perReading`, time moves on by so much each time it is read, as it does while code runs. */
+export function createFakeClock(start = Date.UTC(2026, 0, 5, 9, 0), perReading = 0): FakeClock {
   let elapsed = 0;
   let epoch = start;
   // Insertion order decides between timers of the same moment.
@@ -49,6 +50,11 @@ export function createFakeClock(start = Date.UTC(2026, 0, 5, 9, 0)): FakeClock {
     };
   };
 
+  const read = () => {
+    elapsed += perReading;
+    return elapsed;
+  };
+
   const nextDue = (until: number) => {
     let next: Entry | null = null;
     for (const entry of entries) {
@@ -58,8 +64,8 @@ export function createFakeClock(start = Date.UTC(2026, 0, 5, 9, 0)): FakeClock {
   };
 
   return {
-    now: () => epoch + elapsed,
-    monotonic: () => elapsed,
+    now: () => epoch + read(),
+    monotonic: read,
     setTimer: (ms, fn) => add(ms, false, fn),
     setTicker: (ms, fn) => add(ms, true, fn),
     post: (fn) => queueMicrotask(fn),
@@ -76,7 +82,7 @@ export function createFakeClock(start = Date.UTC(2026, 0, 5, 9, 0)): FakeClock {
         entry.fn();
         await settle();
       }
-      elapsed = until;
+      elapsed = Math.max(elapsed, until);
     },
     setNow(now) {
       epoch = now - elapsed;
