@@ -82,6 +82,8 @@ test('names that read from the right turn no line of the app around, and people�
       <Text>{`${dana} 🌸 לוי`}</Text>
       <Text>{`${dana}, לוי/${noor}?`}</Text>
       <Text>{`${dana} 🌸 לוי added ${noor} ❤️ ${dana}`}</Text>
+      <Text>{`${dana} Cohen לוי added ${noor} O’Neil’s room. Ben left`}</Text>
+      <Text>{`${dana} Cohen לוי`}</Text>
       <WrittenText>{`${dana} 13:30 office`}</WrittenText>
       <Text>{previewLine(`${dana} Ben ${noor} 13:30`, 'text', 'You')}</Text>
     </View>,
@@ -97,6 +99,8 @@ test('names that read from the right turn no line of the app around, and people�
     `לוי ${dana}`,
     `${noor} לוי ${dana}`,
     `לוי ${dana} added ${dana} ${noor}`,
+    `לוי Cohen ${dana} added O Neil ${noor} s room Ben left`,
+    `לוי Cohen ${dana}`,
     `office 13:30 ${dana}`,
     `You: 13:30 ${noor} Ben ${dana}`,
   ]);

@@ -6,6 +6,8 @@ const LETTERS = '\\u0590-\\u08ff\\ufb1d-\\ufdff\\ufe70-\\ufefc';
 /** What may stand between two words of one name. */
 const BETWEEN = ` \\p{Extended_Pictographic}\\p{Emoji_Modifier}\\p{Regional_Indicator}\\u200d\\ufe0f\\d'"’“”&.-`;
 const WORDS = `[${LETTERS}]+`;
+/** A Latin word in such a name. What the app says after a name begins with a small letter or a sign. */
+const LATIN_WORD = ` \\p{Lu}(?:\\p{L}|['’-]\\p{Lu})*`;
 /** A further name in brackets belongs to the one before it. */
 const IN_BRACKETS = `\\([${LETTERS}][${LETTERS}${BETWEEN}]*\\)`;
 /**
@@ -13,7 +15,7 @@ const IN_BRACKETS = `\\([${LETTERS}][${LETTERS}${BETWEEN}]*\\)`;
  * elsewhere it may be a time or tell how many there are.
  */
 const SET_APART = new RegExp(
-  `\\u2068[^\\u2069]*\\u2069|${WORDS}(?:[${BETWEEN}]+(?:${WORDS}|${IN_BRACKETS}))*(?: \\d+$)?`,
+  `\\u2068[^\\u2069]*\\u2069|${WORDS}(?:${LATIN_WORD}|[${BETWEEN}]+(?:${WORDS}|${IN_BRACKETS}))*(?: \\d+$)?`,
   'gu',
 );
 /** What only a line of the app has: words from the left, times, and what stands between its parts. */
