@@ -1,12 +1,12 @@
 import type { ReactElement } from 'react';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import type { MobileGateway } from '../../phone/mobileGateway';
 import { systemClock } from '../../platform/clock';
 import { HOURS_OFFLINE } from '../../time/hours/hoursEditorRules';
 import { createClearMarks } from '../../time/places/clearMarks';
 import { WAITING_FOR_CONNECTION } from '../../vocabulary/chat/pendingRows';
-import { dayKey, shiftDay } from '../../vocabulary/dates/calendar';
+import { shiftDay } from '../../vocabulary/dates/calendar';
 import { calendarDayLabel } from '../../vocabulary/dates/timeLabels';
 import { openPhone } from '../messages/conversations/doubles/phone';
 import { useBackLayer } from '../overlays/backLayers';
@@ -20,7 +20,12 @@ const features = {
   teamAbsences: true,
   workLocations: true,
 };
-const today = dayKey(Date.now());
+const today = '2026-10-06';
+const noon = new Date(`${today}T12:00`);
+// Not the real day: on the last of a year, tomorrow is charged to another balance than the one on show.
+beforeEach(() => void vi.useFakeTimers({ now: noon, toFake: ['Date'], shouldAdvanceTime: true }));
+afterEach(() => void vi.useRealTimers());
+
 const LONG = 'Maximiliane-Konstantinopel von und zu Hohenschwangau-Neuschwanstein';
 const community = {
   id: 'c',
@@ -208,7 +213,6 @@ test.each(['Ask for time off', 'Report sick'])(
     await button(form).click();
     const tomorrow = shiftDay(today, 1);
     const isOpen = button('Cancel');
-    onTestFinished(() => void vi.useRealTimers());
     vi.setSystemTime(Date.now() + 86_400_000);
     document.dispatchEvent(new Event('visibilitychange'));
     await isOpen.hover();
@@ -244,7 +248,6 @@ test('a sick report begun in the evening and sent the next morning begins with t
   phone.deliver(...answers);
   await button('Report sick').click();
   const tomorrow = shiftDay(today, 1);
-  onTestFinished(() => void vi.useRealTimers());
   vi.setSystemTime(Date.now() + 86_400_000);
   document.dispatchEvent(new Event('visibilitychange'));
   await expect
@@ -312,8 +315,7 @@ test('however many are away, a request can be decided where it is read', async (
 });
 
 test('a page left open says how long people have been waiting, and names the year that has passed', async () => {
-  vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] });
-  onTestFinished(() => void vi.useRealTimers());
+  vi.useFakeTimers({ now: noon, toFake: ['Date', 'setInterval', 'clearInterval'] });
   const phone = await open(approvals, approver);
   const day = shiftDay(today, 1);
   const absences = { type: 'team-absences', communityId: 'c', fromDay: day, toDay: day, members: [] };
