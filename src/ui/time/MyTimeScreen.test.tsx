@@ -348,6 +348,32 @@ test('a day without hours can’t be made shorter, and the answer is in view', a
   await expect.element(page.getByText('You do not work that day')).toBeInViewport({ ratio: 1 });
 });
 
+test('a shorter day says at the foot of its sheet what it still lacks, and is sent from there', async () => {
+  const phone = await open(myTime);
+  phone.deliver(...answers);
+  await button('Ask for time off').click();
+  await page.getByRole('radio', { name: 'Shorter day' }).click();
+  await button('Next month').click();
+  await page.getByRole('button', { name: /^Wed/ }).nth(2).click();
+  await button('Make it shorter').click();
+  const told = async (text: string) => {
+    const line = page.getByText(text);
+    await expect.element(line).toBeInViewport({ ratio: 1 });
+    expect(line.element().closest('[aria-live="polite"]')).not.toBeNull();
+    return getComputedStyle(line.element()).color;
+  };
+  const send = button('Send for approval');
+  const warning = await told('1h still to place.');
+  await expect.element(send).toBeDisabled();
+  await button(/^\+1h on /)
+    .first()
+    .click();
+  expect(await told('Balanced — 1h moved across 2 days.')).not.toBe(warning);
+  await expect.element(send).toBeInViewport({ ratio: 0.99 });
+  await send.click();
+  expect(phone.take('schedule-change-request')).toMatchObject([{ changes: [{}, {}] }]);
+});
+
 test('a second tap never decides the request that has slid under the finger', async () => {
   const phone = await open(approvals, approver);
   phone.deliver(pending('l1', 'l2'), noHours);

@@ -1,23 +1,10 @@
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { View } from 'react-native';
 import type { MobileGateway } from '../../../phone/mobileGateway';
-import { systemClock } from '../../../platform/clock';
-import { useLatest } from '../../../state/hooks/useLatest';
-import { TIME_REFUSALS } from '../../../time/approvals/timeRefusals';
 import { blockEnd, dayBlockMinutes } from '../../../time/hours/dayBlocks';
 import { formatMinutes, minutesToHhmm } from '../../../time/hours/durations';
-import {
-  createHoursEditor,
-  type HoursEditor as Editor,
-  type HoursEditorState,
-} from '../../../time/hours/hoursEditor';
-import {
-  HOURS_OFFLINE,
-  hoursEditHint,
-  hoursSubmitLabel,
-  restWarningText,
-  SAME_DAY_ASK_WARNING,
-} from '../../../time/hours/hoursEditorRules';
+import type { HoursEditor as Editor, HoursEditorState } from '../../../time/hours/hoursEditor';
+import { hoursEditHint, restWarningText } from '../../../time/hours/hoursEditorRules';
 import { describeDayRules } from '../../../time/hours/workingRuleTexts';
 import type { DayEdit } from '../../../time/records';
 import type { Community } from '../../../vocabulary/community/communities';
@@ -30,10 +17,8 @@ import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
 import { DayRangeCalendar } from '../DayRangeCalendar';
 import { HintLine } from '../kit/HintLine';
-import { LiveRegion } from '../kit/LiveRegion';
 import { LoadLine } from '../kit/LoadLine';
 import { OwnerOrAbove } from '../leave/OwnerOrAbove';
-import { useScreenModel } from '../useScreenModel';
 import { DayBlocksEditor } from './DayBlocksEditor';
 import { DayPanel } from './DayPanel';
 import { FocusHeading } from './FocusHeading';
@@ -42,43 +27,21 @@ import { ShortenedLine, ShorterDayPicker } from './ShorterDay';
 
 const START = 'start';
 
-interface HoursEditorProps {
+interface FormProps {
+  readonly shown: HoursEditorState;
+  readonly editor: Editor;
+}
+
+interface HoursEditorProps extends FormProps {
   readonly gateway: MobileGateway;
   readonly community: Community;
   readonly selfId: string;
-  /** Each is an editor of its own. */
-  readonly kind: 'shorter' | 'swap';
-  /** A change that was sent has shown up. */
-  readonly onDone: () => void;
-  /** Told while a change is on its way, and that it no longer is when the editor goes. */
-  readonly onPendingChange: (pending: boolean) => void;
-  /** Told why the last press came to nothing: the editor is longer than the sheet that it stands in. */
-  readonly onErrorChange: (error: string | null) => void;
+  /** Moves hours between days, rather than making one shorter. */
+  readonly swaps: boolean;
 }
 
 /** Changes the member's own hours on particular days. */
-export function HoursEditor(props: HoursEditorProps) {
-  const { gateway, community, selfId, kind, onDone, onPendingChange, onErrorChange } = props;
-  const settled = useLatest(onDone);
-  const [shown, editor] = useScreenModel(() =>
-    createHoursEditor(
-      gateway,
-      community,
-      selfId,
-      { shorter: kind === 'shorter', onSettled: () => settled.current() },
-      systemClock,
-    ),
-  );
-  const { pending, error } = shown;
-  useEffect(() => {
-    onPendingChange(pending);
-    return () => onPendingChange(false);
-  }, [pending, onPendingChange]);
-  useEffect(() => {
-    onErrorChange(error);
-    return () => onErrorChange(null);
-  }, [error, onErrorChange]);
-
+export function HoursEditor({ gateway, community, selfId, swaps, shown, editor }: HoursEditorProps) {
   if (!shown.hoursReady) {
     const { offline, loadTimedOut } = shown;
     return loadTimedOut ? (
@@ -105,21 +68,15 @@ export function HoursEditor(props: HoursEditorProps) {
       </HintLine>
     );
   }
-  return <HoursForm kind={kind} shown={shown} editor={editor} />;
+  return <HoursForm swaps={swaps} shown={shown} editor={editor} />;
 }
 
-interface FormProps {
-  readonly shown: HoursEditorState;
-  readonly editor: Editor;
-}
-
-function HoursForm({ kind, shown, editor }: FormProps & Pick<HoursEditorProps, 'kind'>) {
+function HoursForm({ swaps, shown, editor }: FormProps & Pick<HoursEditorProps, 'swaps'>) {
   const { edits, anchorDay, makeUp, owed, labelFor } = shown;
   const focus = useHeadingFocus();
   const { moveTo } = focus;
   const [isAdding, setAdding] = useState(false);
   const [isChoosing, setChoosing] = useState(false);
-  const swaps = kind === 'swap';
   const hasEdits = edits.length > 0;
 
   const add = (day: string) => {
@@ -166,13 +123,6 @@ function HoursForm({ kind, shown, editor }: FormProps & Pick<HoursEditorProps, '
           onRemove={() => remove(edit.dayKey)}
         />
       ))}
-      <LiveRegion>
-        {hasEdits && (
-          <Text style={[styles.tally, (shown.net !== 0 || !shown.hasRealChange) && styles.warning]}>
-            {shown.tally}
-          </Text>
-        )}
-      </LiveRegion>
       {makeUp.length > 0 && (
         <View style={styles.field}>
           <FieldLabel>Make it up on</FieldLabel>
@@ -200,7 +150,25 @@ function HoursForm({ kind, shown, editor }: FormProps & Pick<HoursEditorProps, '
           onPick={add}
         />
       )}
-      <Checks shown={shown} editor={editor} />
+      {shown.restWarnings.map((violation) => {
+        const text = restWarningText(violation, shown.labelFor);
+        return (
+          <Text key={text} style={styles.warning}>
+            {text}
+          </Text>
+        );
+      })}
+      {hasEdits && (!shown.direct || shown.note !== '') && (
+        <View style={styles.field}>
+          <FieldLabel>Why (optional)</FieldLabel>
+          <TextEntry
+            aria-label="Why (optional)"
+            maxLength={MAX_SCHEDULE_NOTE_LEN}
+            value={shown.note}
+            onChangeText={editor.setNote}
+          />
+        </View>
+      )}
       {hasEdits && (
         <View style={styles.buttons}>
           <ActionButton
@@ -212,11 +180,6 @@ function HoursForm({ kind, shown, editor }: FormProps & Pick<HoursEditorProps, '
               setAdding(false);
               moveTo(START);
             }}
-          />
-          <ActionButton
-            label={hoursSubmitLabel(shown.pending, shown.direct)}
-            disabled={!shown.canSubmit}
-            onPress={editor.submit}
           />
         </View>
       )}
@@ -317,54 +280,8 @@ function AddDay({ title, label, open, headingOf, shown, onOpen, onPick }: AddDay
   );
 }
 
-/** What speaks against the change, and the note that goes with it. */
-function Checks({ shown, editor }: FormProps) {
-  const { edits, restWarnings, sameDayAsk, direct, note, longDay, shapeError, ruleErrors, error } = shown;
-  const hasEdits = edits.length > 0;
-  const warnings = [
-    ...restWarnings.map((violation) => restWarningText(violation, shown.labelFor)),
-    ...(sameDayAsk ? [SAME_DAY_ASK_WARNING] : []),
-  ];
-  const faults = [
-    ...(longDay ? [TIME_REFUSALS.dayTooLong(longDay)] : []),
-    ...(shapeError && !error ? [shapeError] : []),
-    ...ruleErrors,
-  ];
-  return (
-    <>
-      {warnings.map((text) => (
-        <Text key={text} style={styles.warning}>
-          {text}
-        </Text>
-      ))}
-      {hasEdits && (!direct || note !== '') && (
-        <View style={styles.field}>
-          <FieldLabel>Why (optional)</FieldLabel>
-          <TextEntry
-            aria-label="Why (optional)"
-            maxLength={MAX_SCHEDULE_NOTE_LEN}
-            value={note}
-            onChangeText={editor.setNote}
-          />
-        </View>
-      )}
-      <LiveRegion>
-        {hasEdits &&
-          faults.map((text) => (
-            <Text key={text} style={styles.fault}>
-              {text}
-            </Text>
-          ))}
-      </LiveRegion>
-      {hasEdits && shown.offline && <HintLine>{HOURS_OFFLINE}</HintLine>}
-    </>
-  );
-}
-
 const styles = createStyles({
   field: { gap: space.sm },
   buttons: { flexDirection: 'row', flexWrap: 'wrap', gap: space.sm },
-  tally: { color: colors.text, fontSize: typeScale.bodyLg, fontWeight: '600' },
   warning: { color: colors.warning, fontSize: typeScale.bodyLg, lineHeight: 20 },
-  fault: { color: colors.dangerText, fontSize: typeScale.bodyLg, lineHeight: 20 },
 });

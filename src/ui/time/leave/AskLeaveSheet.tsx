@@ -1,8 +1,14 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { systemClock } from '../../../platform/clock';
 import { useStore } from '../../../state/hooks/useStore';
-import { SHORTER_DAY_HINT } from '../../../time/hours/hoursEditorRules';
+import { createStore } from '../../../state/store';
+import {
+  createHoursEditor,
+  type HoursEditor as Editor,
+  type HoursEditorState,
+} from '../../../time/hours/hoursEditor';
+import { hoursSubmitLabel, SHORTER_DAY_HINT } from '../../../time/hours/hoursEditorRules';
 import { createAskLeave } from '../../../time/leave/askLeave';
 import type { MyTime } from '../../../time/leave/myTime';
 import type { Community } from '../../../vocabulary/community/communities';
@@ -13,6 +19,7 @@ import { closeWithKeyboard } from '../../keyboard/closeWithKeyboard';
 import { Text } from '../../Text';
 import { colors } from '../../theme';
 import { HoursEditor } from '../hours/HoursEditor';
+import { HoursOutcome } from '../hours/HoursOutcome';
 import { FormSheet } from '../kit/FormSheet';
 import { HintLine } from '../kit/HintLine';
 import { Why } from '../kit/Why';
@@ -29,6 +36,9 @@ const KINDS = [
 ] as const;
 type Kind = (typeof KINDS)[number][0];
 
+/** What the sheet reads while it asks for leave. */
+const NO_HOURS = createStore(null);
+
 interface AskLeaveSheetProps {
   readonly gateway: MobileGateway;
   readonly community: Community;
@@ -42,8 +52,9 @@ export function AskLeaveSheet({ gateway, community, selfId, myTime, onClose }: A
   const t = useStore(myTime);
   const close = closeWithKeyboard(onClose);
   const [kind, setKind] = useState<Kind>('leave');
-  const [isLocked, setLocked] = useState(false);
-  const [hoursError, setHoursError] = useState<string | null>(null);
+  const [editor, setEditor] = useState<Editor | null>(null);
+  useEffect(() => editor?.open(), [editor]);
+  const hours = useStore<HoursEditorState | null>(editor ?? NO_HOURS);
   const [shown, form] = useScreenModel(() =>
     createAskLeave(gateway, myTime, { onLanded: close }, systemClock),
   );
@@ -60,6 +71,13 @@ export function AskLeaveSheet({ gateway, community, selfId, myTime, onClose }: A
     );
   }
 
+  /** Each kind of change begins anew. */
+  const choose = (next: Kind) => {
+    if (next === kind) return;
+    const options = { shorter: next === 'shorter', onSettled: close };
+    setKind(next);
+    setEditor(next === 'leave' ? null : createHoursEditor(gateway, community, selfId, options, systemClock));
+  };
   const kinds = (
     <ChoiceGroup label="What you need">
       {KINDS.map(([one, word]) => (
@@ -67,19 +85,32 @@ export function AskLeaveSheet({ gateway, community, selfId, myTime, onClose }: A
           key={one}
           label={word}
           on={kind === one}
-          disabled={isLocked || shown.sending}
-          onPress={() => setKind(one)}
+          disabled={hours?.pending || shown.sending}
+          onPress={() => choose(one)}
         />
       ))}
     </ChoiceGroup>
   );
-  if (kind !== 'leave') {
+  if (editor && hours) {
+    const hasEdits = hours.edits.length > 0;
     return (
       <FormSheet
         title={TITLE}
-        error={hoursError}
+        error={hours.error}
+        outcome={hasEdits && <HoursOutcome shown={hours} />}
         onClose={onClose}
-        buttons={<ActionButton tone="plain" label="Close" onPress={close} />}
+        buttons={
+          <>
+            <ActionButton tone="plain" label="Close" onPress={close} />
+            {hasEdits && (
+              <ActionButton
+                label={hoursSubmitLabel(hours.pending, hours.direct)}
+                disabled={!hours.canSubmit}
+                onPress={editor.submit}
+              />
+            )}
+          </>
+        }
       >
         {kinds}
         {kind === 'shorter' && <HintLine>{SHORTER_DAY_HINT}</HintLine>}
@@ -88,10 +119,9 @@ export function AskLeaveSheet({ gateway, community, selfId, myTime, onClose }: A
           gateway={gateway}
           community={community}
           selfId={selfId}
-          kind={kind}
-          onDone={close}
-          onPendingChange={setLocked}
-          onErrorChange={setHoursError}
+          swaps={kind === 'swap'}
+          shown={hours}
+          editor={editor}
         />
       </FormSheet>
     );
