@@ -1,7 +1,10 @@
 // Phones that call, and what really goes from one to another.
 import type { Page } from 'playwright-core';
-import { expect, type Flow } from './harness';
+import { test as anyTime, expect, type Flow } from './harness';
 import { accountOf, button, open } from './steps';
+
+/** Has a start, so that time can pass at once. */
+export const test = anyTime.override('startsAt', Date.parse('2026-12-01T10:00:00Z'));
 
 /** All that a page has ever taken for calls. */
 interface Taken {

@@ -1,0 +1,113 @@
+import { describe } from 'vitest';
+import {
+  caller,
+  cutUnnoticed,
+  hangUp,
+  hearMore,
+  hears,
+  holdsNothing,
+  inCall,
+  letRing,
+  test,
+  withoutLine,
+} from './callers';
+import { expect, shown } from './harness';
+import { button, open, say, tab } from './steps';
+
+describe('calls whose lines break', () => {
+  test('a call outlives the line to the server, refuses another, and takes back who started the app anew', async ({
+    flow,
+  }) => {
+    const outage = [/WebSocket connection to .* failed/, /ERR_CONNECTION_REFUSED/];
+    const { ada, ben } = await inCall(flow, outage);
+    await flow.outage(async () => {
+      await hearMore(ada, ben);
+    });
+    await hearMore(ada, ben);
+
+    // Whoever else calls now disturbs nobody.
+    const cleo = await caller(flow, 'cleo');
+    await tab(cleo, 'Friends').click();
+    await button(cleo, 'Call Ada').click();
+    await shown(cleo, 'Your call was declined.').waitFor();
+    await hearMore(ada, ben);
+
+    const spoken = ada.locator('body > [aria-live]').getByText("Ben isn't in the call any more.");
+    await Promise.all([spoken.waitFor({ state: 'attached' }), ben.reload()]);
+    await button(ben, 'Join the call in Ada').waitFor();
+    await shown(ada, "Ben isn't in the call any more.").waitFor();
+    await holdsNothing(ben);
+    await button(ben, 'Join the call in Ada').click();
+    await Promise.all([hears(ada), hears(ben)]);
+    await hangUp(ben);
+    await hangUp(ada);
+    // However often somebody came and went, it was one call.
+    await ada.getByText(/^Outgoing call/).waitFor();
+  });
+
+  test('a call that was over before the server heard of its answer doesn’t ring again', async ({ flow }) => {
+    const ada = await caller(flow, 'ada');
+    const ben = await caller(flow, 'ben');
+    await open(ada, 'Ben');
+    await button(ada, 'Call Ben').click();
+    await letRing(flow, ben);
+    await withoutLine(flow, 'Ben', async () => {
+      await button(ben, 'Accept').click();
+      await Promise.all([hears(ada), hears(ben)]);
+      await hangUp(ben);
+    });
+    await open(ben, 'Ada');
+    await say(ben, 'My line broke');
+    await hangUp(ada);
+    await shown(ada, 'My line broke').waitFor();
+    expect(await button(ben, 'Accept').count()).toBe(0);
+  });
+
+  test('a caller who gave up while the other phone had no line has left a missed call there', async ({
+    flow,
+  }) => {
+    // They have never written to one another.
+    const emil = await caller(flow, 'emil');
+    const noor = await caller(flow, 'noor');
+    await tab(emil, 'Friends').click();
+    await button(emil, 'Call Noor').click();
+    await letRing(flow, noor);
+    await withoutLine(flow, 'Noor', async () => {
+      await button(emil, 'Hang up').click();
+      await holdsNothing(emil);
+    });
+    const missed = button(noor, /^Emil\b.*Missed call/);
+    await missed.waitFor();
+    await noor.reload();
+    await missed.waitFor();
+  });
+
+  test('whatever is done about a call on a line that has died unnoticed is heard within seconds', async ({
+    flow,
+  }) => {
+    const soon = { timeout: 10_000 };
+    const ada = await caller(flow, 'ada');
+    const ben = await caller(flow, 'ben');
+    await open(ada, 'Ben');
+    await cutUnnoticed(ada);
+    await button(ada, 'Call Ben').click();
+    await button(ben, 'Accept').waitFor(soon);
+    await cutUnnoticed(ben);
+    await button(ben, 'Decline').click();
+    await shown(ada, 'Your call was declined.').waitFor(soon);
+
+    await button(ada, 'Call Ben').click();
+    await letRing(flow, ben);
+    await cutUnnoticed(ada);
+    await button(ada, 'Hang up').click();
+    await button(ben, 'Accept').waitFor({ state: 'detached', ...soon });
+
+    await button(ada, 'Call Ben').click();
+    await letRing(flow, ben);
+    await cutUnnoticed(ben);
+    await button(ben, 'Accept').click();
+    await shown(ada, 'Ringing…').waitFor({ state: 'detached', ...soon });
+    await Promise.all([hears(ada), hears(ben)]);
+    await hangUp(ben);
+  });
+});

@@ -1,0 +1,149 @@
+import { describe } from 'vitest';
+import { caller, hangUp, hearMore, hears, holdsNothing, letRing, test } from './callers';
+import { fingerOn } from './finger';
+import { expect, shown } from './harness';
+import { back, button, field, open, tab } from './steps';
+
+describe('the ringing of a call', () => {
+  test('a declined call is told to the caller, and stands in the conversation of both', async ({ flow }) => {
+    const ada = await caller(flow, 'ada');
+    const ben = await caller(flow, 'ben');
+    await open(ben, 'Weekend hike');
+    await field(ben).fill('Half a sen');
+    await button(ben, 'More for Weekend hike').click();
+    await open(ada, 'Ben');
+    await button(ada, 'Call Ben').click();
+    await letRing(flow, ben);
+    // The next key of what is being typed answers nothing.
+    await ben.keyboard.press('Enter');
+    await button(ben, 'Decline').click();
+    // All that lay beneath is as it was.
+    await ben.getByText('Mute notifications').click({ trial: true });
+    await ben.keyboard.press('Escape');
+    expect(await field(ben).inputValue()).toBe('Half a sen');
+    await back(ben);
+    await shown(ada, 'Your call was declined.').waitFor();
+    await ada.getByText('Call declined').waitFor();
+    await open(ben, 'Ada');
+    await shown(ben, 'You declined').waitFor();
+    await button(ben, 'Call back').click();
+    await button(ada, 'Accept').click();
+    await Promise.all([hears(ada), hears(ben)]);
+  });
+
+  test('whoever ends a call twice, or as it ends by itself, presses nothing of what comes to light', async ({
+    flow,
+  }) => {
+    const ada = await caller(flow, 'ada');
+    const ben = await caller(flow, 'ben');
+    const [adas, bens] = [await fingerOn(ada), await fingerOn(ben)];
+    await open(ada, 'Ben');
+    const callBen = async () => {
+      await button(ada, 'Call Ben').click();
+      await letRing(flow, ben);
+    };
+    const toBar = async () => {
+      await ada.goBack();
+      await button(ada, 'Leave call').click({ trial: true });
+    };
+    const endsForGood = async () => {
+      await button(ada, 'Call Ben').click({ trial: true });
+      await button(ben, 'Accept').waitFor({ state: 'detached' });
+      expect(await ada.getByRole('dialog').count()).toBe(0);
+    };
+    await button(ada, 'Call Ben').press('Enter');
+    await letRing(flow, ben);
+    await button(ada, 'Hang up').focus();
+    await ada.keyboard.down('Enter');
+    const focused = () => ada.evaluate(() => document.activeElement?.ariaLabel);
+    await expect.poll(focused).toBe('Call Ben');
+    // It is still held, and repeats itself.
+    await ada.keyboard.down('Enter');
+    await ada.keyboard.up('Enter');
+    await endsForGood();
+
+    await callBen();
+    await adas.tapTwice(button(ada, 'Hang up'));
+    await endsForGood();
+
+    await callBen();
+    await toBar();
+    await adas.tapTwice(button(ada, 'Leave call'));
+    await endsForGood();
+
+    await callBen();
+    await toBar();
+    await adas.tapAsItGoes(button(ada, 'Leave call'), () => button(ben, 'Decline').click());
+    await endsForGood();
+
+    await callBen();
+    await bens.tapAsItGoes(button(ben, 'Accept'), () => button(ada, 'Hang up').click());
+    await endsForGood();
+    await tab(ben, 'Messages').click({ trial: true });
+    expect(await ben.getByRole('dialog').count()).toBe(0);
+  });
+
+  test('a caller who closes the app rings no longer, and has left a missed call', async ({ flow }) => {
+    const ada = await caller(flow, 'ada');
+    const ben = await caller(flow, 'ben');
+    await open(ada, 'Ben');
+    await button(ada, 'Call Ben').click();
+    await letRing(flow, ben);
+    await ada.close();
+    await flow.passTime(10_000);
+    await button(ben, 'Accept').waitFor({ state: 'detached' });
+    await open(ben, 'Ada');
+    await ben.getByText(/^Missed call · /).waitFor();
+  });
+
+  test('two who call one another at the same moment talk, and neither has missed a call', async ({
+    flow,
+  }) => {
+    const ada = await caller(flow, 'ada');
+    const ben = await caller(flow, 'ben');
+    await open(ada, 'Ben');
+    await open(ben, 'Ada');
+    // Neither has heard of the other's call when they press.
+    for (const type of ['call-invite-in', 'dm-call-state']) flow.server.mischief.delay(type, 1000);
+    await Promise.all([button(ada, 'Call Ben').click(), button(ben, 'Call Ada').click()]);
+    await Promise.all([hears(ada), hears(ben)]);
+    await flow.passTime(15_000);
+    await hearMore(ada, ben);
+    await Promise.all([hangUp(ada), hangUp(ben)]);
+    for (const page of [ada, ben]) {
+      await page.getByText(/^(Incoming|Outgoing) call · 1\ds/).waitFor();
+      expect(await page.getByText(/^(Missed call|No answer|Call declined)/).count()).toBe(0);
+    }
+  });
+
+  test('a call that nobody answers ends by itself on both sides', async ({ flow }) => {
+    const ada = await caller(flow, 'ada');
+    const ben = await caller(flow, 'ben');
+    await open(ada, 'Ben');
+    await open(ben, 'Ada');
+    await button(ada, 'Call Ben').click();
+    await button(ben, 'Accept').waitFor();
+    // The last seconds pass by themselves: the caller's phone waits only a little longer, and must not be the first.
+    await flow.passTime(55_000);
+    await shown(ben, 'Missed call from Ada').waitFor();
+    await shown(ada, 'No answer.').waitFor();
+    await ada.getByText(/^No answer · /).waitFor();
+    await ben.getByText(/^Missed call · /).waitFor();
+    await Promise.all([ada, ben].map(holdsNothing));
+  });
+
+  test('who accepts a call that is over is told so at once', async ({ flow }) => {
+    const ada = await caller(flow, 'ada');
+    const ben = await caller(flow, 'ben');
+    await open(ada, 'Ben');
+    await button(ada, 'Call Ben').click();
+    await letRing(flow, ben);
+    flow.server.mischief.swallow('call-cancelled');
+    await button(ada, 'Hang up').click();
+    await holdsNothing(ada);
+    await button(ben, 'Accept').click();
+    // Long before the phone would find out by itself.
+    await shown(ben, 'Ada is no longer there.').waitFor({ timeout: 10_000 });
+    await holdsNothing(ben);
+  });
+});
