@@ -30,7 +30,7 @@ function answerAll(
   desk: TimeDesk,
   { mine = [], schedules = [workweek()] }: { mine?: object[]; schedules?: object[] } = {},
 ) {
-  desk.take('leave-types', { types });
+  desk.take('leave-types', { types: [...types] });
   desk.take('holiday-calendars', {
     days: [{ calendarId: 'nl', dayKey: '2026-04-27', name: 'King’s Day' }],
     defaultCalendarId: 'nl',
@@ -55,27 +55,29 @@ function answerAll(
   });
 }
 
+/** What the page asks for, in this order. */
+const everything = [
+  'leave-types-req',
+  'holiday-calendars-req',
+  'leave-balance-req',
+  'leave-request-list-req',
+  'schedule-request-list-req',
+  'member-schedule-list-req',
+  'schedule-deviation-list-req',
+  'schedule-deviation-list-req',
+];
+
 test('all that the page needs is asked for once, again while it is missing, and the wait ends', async () => {
   const { desk, model } = start();
-  const all = [
-    'leave-types-req',
-    'holiday-calendars-req',
-    'leave-balance-req',
-    'leave-request-list-req',
-    'schedule-request-list-req',
-    'member-schedule-list-req',
-    'schedule-deviation-list-req',
-    'schedule-deviation-list-req',
-  ];
-  expect(desk.asked()).toEqual(all);
+  expect(desk.asked()).toEqual(everything);
   await desk.clock.advance(4000);
-  expect(desk.asked()).toEqual(all);
+  expect(desk.asked()).toEqual(everything);
   await desk.clock.advance(25_000);
-  expect([desk.asked().length, model.get().loadTimedOut]).toEqual([4 * all.length, false]);
+  expect([desk.asked().length, model.get().loadTimedOut]).toEqual([4 * everything.length, false]);
   await desk.clock.advance(1000);
   expect(model.get()).toMatchObject({ loadTimedOut: true, loaded: false });
   model.retry();
-  expect([desk.asked(), model.get().loadTimedOut]).toEqual([all, false]);
+  expect([desk.asked(), model.get().loadTimedOut]).toEqual([everything, false]);
   answerAll(desk);
   expect(model.get()).toMatchObject({ loaded: true, pricingReady: true });
   expect([desk.asked(), desk.clock.pending]).toEqual([[], 0]);
@@ -115,15 +117,17 @@ test('after a break everything is asked for anew, hours too, and the other year 
   expect(desk.clock.pending).toBe(0);
 });
 
-test('a page that opens again asks who can decide on the requests now', () => {
+test('a page that opens again asks anew for all that it shows, and shows meanwhile what it had', () => {
   const { desk, close } = start();
   answerAll(desk);
   close();
   desk.sent();
-  createMyTime(desk.gateway, company, 'ann', desk.clock).open();
-  const asked = ['leave-balance-req', 'leave-request-list-req', 'schedule-request-list-req'];
-  expect(desk.asked()).toEqual(asked);
-  answerAll(desk);
+  const again = createMyTime(desk.gateway, company, 'ann', desk.clock);
+  again.open();
+  expect(desk.asked()).toEqual(everything);
+  expect(again.get().priceSpan('2026-03-09', '2026-03-09')).toMatchObject({ minutes: 480 });
+  answerAll(desk, { schedules: [workweek('9-13')] });
+  expect(again.get().priceSpan('2026-03-09', '2026-03-09')).toMatchObject({ minutes: 240 });
   expect([desk.asked(), desk.clock.pending]).toEqual([[], 0]);
 });
 

@@ -58,11 +58,23 @@ export function createMyTime(gateway: TimeGateway, first: Community, userId: str
   const schedulesHeld = () => gateway.time.memberSchedules.get(id)?.get(userId);
   const balancesHeld = () => gateway.time.leaveBalances.get(id)?.get(userId);
   const balanceOf = (year: string) => (isLeaveYear(year) ? balancesHeld()?.get(year) : undefined);
-  /** Who can decide on them may have changed since they came. */
-  const requestsBefore = {
-    leave: gateway.time.leaveRequests.get(id)?.mine,
-    hours: gateway.time.scheduleRequests.get(id)?.mine,
+  const records = () => {
+    const { time } = gateway;
+    return {
+      types: time.leaveTypes.get(id),
+      mine: time.leaveRequests.get(id)?.mine,
+      hoursMine: time.scheduleRequests.get(id)?.mine,
+      schedules: schedulesHeld(),
+      deviations: time.scheduleDeviations.get(id)?.get(userId),
+      calendars: time.holidayCalendars.get(id),
+      rules: time.workingRules.get(id),
+    };
   };
+  /**
+   * Asked for anew, however it looks: the server doesn't tell members that the company has changed their hours, its
+   * rules or its holidays, or who can decide on a request by now.
+   */
+  const heldBefore = records();
   const shown = createStore<ShownYear>({ chosen: null, heldBefore: balancesHeld() });
   const shownYear = () => shown.get().chosen ?? leaveYearOfDay(todayAt(schedulesHeld(), openedAt));
 
@@ -73,14 +85,9 @@ export function createMyTime(gateway: TimeGateway, first: Community, userId: str
       community: community(),
       features,
       year,
-      types: time.leaveTypes.get(id),
+      ...records(),
       balance: balanceOf(year),
       balances: balancesHeld(),
-      mine: time.leaveRequests.get(id)?.mine,
-      hoursMine: time.scheduleRequests.get(id)?.mine,
-      schedules: schedulesHeld(),
-      deviations: time.scheduleDeviations.get(id)?.get(userId),
-      calendars: time.holidayCalendars.get(id),
       roster: steady(gateway.communities.rosters.get(id)),
       perms: gateway.communities.perms.get(id),
       stale: time.leaveStale.get(id),
@@ -113,11 +120,9 @@ export function createMyTime(gateway: TimeGateway, first: Community, userId: str
 
     const year = shownYear();
     const stale = time.leaveStale.get(id) ?? {};
-    const calendars = time.holidayCalendars.get(id);
-    const rules = time.workingRules.get(id);
-    const leave = time.leaveRequests.get(id)?.mine;
-    const hours = time.scheduleRequests.get(id)?.mine;
-    const schedules = schedulesHeld();
+    const held = records();
+    const { schedules, calendars, rules, deviations } = held;
+    const isOld = (name: keyof typeof held) => !held[name] || held[name] === heldBefore[name];
     const balance = balanceOf(year);
     const isOldBalance =
       balance === undefined || balance === shown.get().heldBefore?.get(year) || !!stale.balance;
@@ -126,42 +131,38 @@ export function createMyTime(gateway: TimeGateway, first: Community, userId: str
 
     const today = todayAt(schedules, openedAt);
     const { window, pricingTo } = leaveRangeOf(today, company.scheduleHorizonDays);
-    const ranges = time.scheduleDeviations.get(id)?.get(userId);
     const yesterday = shiftDay(today, -1);
-    const reaches = (from: string, to: string) => (rangeContaining(ranges, from)?.toDay ?? '') >= to;
+    const reaches = (from: string, to: string) => (rangeContaining(deviations, from)?.toDay ?? '') >= to;
     const askDays = (from: string, to: string) => () => time.requestScheduleDeviations(id, userId, from, to);
     const { earliestDay } = window;
+    const areOldDays = isOld('deviations') || missed;
 
     return needsOf(
-      [!time.leaveTypes.has(id) || !!stale.types, 'types', () => time.requestLeaveTypes(id)],
+      [isOld('types') || !!stale.types, 'types', () => time.requestLeaveTypes(id)],
       [
-        !!features.holidays && (!calendars || !!calendars.stale),
+        !!features.holidays && (isOld('calendars') || !!calendars?.stale),
         'holidays',
         () => time.requestHolidayCalendars(id),
       ],
-      [!!features.flexHours && (!rules || !!rules.stale), 'rules', () => time.requestWorkingRules(id)],
+      [
+        !!features.flexHours && (isOld('rules') || !!rules?.stale),
+        'rules',
+        () => time.requestWorkingRules(id),
+      ],
       [
         isLeaveYear(year) && isOldBalance,
         `balance ${year}`,
         () => time.requestLeaveBalance(id, userId, year),
       ],
+      [isOld('mine') || !!stale.mine, 'leave', () => time.requestLeaveRequests(id, 'mine')],
+      [isOld('hoursMine') || !!stale.hoursMine, 'hours', () => time.requestScheduleRequests(id, 'mine')],
+      [isOld('schedules') || missed, 'schedules', () => time.requestMemberSchedules(id, userId)],
       [
-        !leave || leave === requestsBefore.leave || !!stale.mine,
-        'leave',
-        () => time.requestLeaveRequests(id, 'mine'),
-      ],
-      [
-        !hours || hours === requestsBefore.hours || !!stale.hoursMine,
-        'hours',
-        () => time.requestScheduleRequests(id, 'mine'),
-      ],
-      [!schedules || missed, 'schedules', () => time.requestMemberSchedules(id, userId)],
-      [
-        missed || !reaches(earliestDay, yesterday),
+        areOldDays || !reaches(earliestDay, yesterday),
         `days from ${earliestDay}`,
         askDays(earliestDay, yesterday),
       ],
-      [missed || !reaches(today, pricingTo), `days to ${pricingTo}`, askDays(today, pricingTo)],
+      [areOldDays || !reaches(today, pricingTo), `days to ${pricingTo}`, askDays(today, pricingTo)],
       roster,
     );
   }
