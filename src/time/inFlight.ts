@@ -16,6 +16,8 @@ export interface Press {
   readonly send: () => void;
   /** Whether what was asked for shows in what the server says. */
   readonly hasLanded: () => boolean;
+  /** Reads anew what would show it: the answer may have been lost with the connection. */
+  readonly lookAgain?: () => void;
   /** Not told to a screen that has gone. */
   readonly onLanded?: () => void;
   readonly onFailed?: (error: string) => void;
@@ -73,9 +75,16 @@ export function createInFlight(
     const cancel = clock.setTimer(SOON_MS, () => {
       if (!isShown) letGo();
       fail(press, unanswered);
+      press.lookAgain?.();
     });
+    let { authed } = gateway;
     const leave = gateway.subscribe(() => {
-      if (!press.hasLanded()) return;
+      const isBack = gateway.authed && !authed;
+      authed = gateway.authed;
+      if (!press.hasLanded()) {
+        if (isBack) press.lookAgain?.();
+        return;
+      }
       letGo();
       store.set({ busy: false, error: null, done: store.get().done + 1 });
       if (isShown) press.onLanded?.();

@@ -4,7 +4,7 @@ import type { Clock } from '../../platform/clock';
 import { randomUuid } from '../../platform/random';
 import { createStore, type Readable } from '../../state/store';
 import type { Community } from '../../vocabulary/community/communities';
-import { createInFlight, type Flight, NO_ANSWER } from '../inFlight';
+import { createInFlight, type Flight } from '../inFlight';
 import { createScreenModel, type ScreenModel } from '../screenModel';
 import type { TimeGateway } from '../timeGateway';
 import { sameWorkPattern, type UsualWeek } from './usualWeek';
@@ -108,14 +108,18 @@ export function createUsualWeekForm(
       type: 'work-pattern-set',
       ref: nonce,
       send: () => gateway.workPlaces.setWorkPattern(id, week, nonce),
-      hasLanded: () => gateway.workPlaces.workPatternApplied.get(id)?.includes(nonce) ?? false,
+      hasLanded() {
+        const { workPatternApplied, workPatterns } = gateway.workPlaces;
+        if (workPatternApplied.get(id)?.includes(nonce)) return true;
+        // Where no weeks are held, the member seems to have none.
+        const weeks = workPatterns.get(id)?.byUser;
+        return weeks !== undefined && sameWorkPattern(weeks.get(userId) ?? [], week);
+      },
+      lookAgain: () => gateway.workPlaces.requestWorkPatterns(id),
       onLanded() {
         if (!sameWorkPattern(workPatternOfDraft(draftNow()), week)) return;
         touched.set(UNTOUCHED);
         onSaved();
-      },
-      onFailed(error) {
-        if (error === NO_ANSWER) gateway.workPlaces.requestWorkPatterns(id);
       },
     });
   }

@@ -5,7 +5,7 @@ import { createStore, type Readable } from '../../state/store';
 import type { Community } from '../../vocabulary/community/communities';
 import { type CalendarDay, earlierDay, shiftDay } from '../../vocabulary/dates/calendar';
 import { MAX_WORK_LOCATION_RANGE_DAYS } from '../../vocabulary/limits';
-import { createInFlight, type Flight, NO_ANSWER } from '../inFlight';
+import { createInFlight, type Flight } from '../inFlight';
 import type { DaySpan } from '../leave/absences';
 import { createScreenModel, type ScreenModel } from '../screenModel';
 import type { TimeGateway } from '../timeGateway';
@@ -97,8 +97,7 @@ export function createWhereIWork(
   const baseline = createStore(draft.get(), sameWorkDraft);
   const flight = createInFlight(gateway, clock);
 
-  /** It may have been saved all the same. */
-  function askAgain({ fromDay, toDay }: DaySpan): void {
+  function askFor({ fromDay, toDay }: DaySpan): void {
     for (let from = fromDay; from <= toDay; from = shiftDay(from, MAX_WORK_LOCATION_RANGE_DAYS)) {
       const to = earlierDay(toDay, shiftDay(from, MAX_WORK_LOCATION_RANGE_DAYS - 1));
       gateway.workPlaces.requestWorkLocations(id, from, to);
@@ -159,16 +158,16 @@ export function createWhereIWork(
       type: 'work-location-set',
       ref: nonce,
       send: () => gateway.workPlaces.setWorkLocation(id, marks, nonce),
-      hasLanded: () => gateway.workPlaces.workLocationApplied.get(id)?.includes(nonce) ?? false,
+      hasLanded: () =>
+        gateway.workPlaces.workLocationApplied.get(id)?.includes(nonce) ||
+        workWriteChangesNothing(marks, read.get(), userId),
+      lookAgain: () => askFor(marks),
       onLanded() {
         const isUntouched = sameWorkDraft(draft.get(), entered);
         baseline.set(next);
         if (!isUntouched) return;
         draft.set(next);
         onSaved();
-      },
-      onFailed(error) {
-        if (error === NO_ANSWER) askAgain(entered);
       },
     });
   }

@@ -167,6 +167,42 @@ test('a write lands by its own nonce; what was changed while it was saved keeps 
   expect(desk.sent()).toEqual([]);
 });
 
+test('a write whose answer was lost lands once the server is known to have it', async () => {
+  // Further ahead than the page under the form asks for.
+  const day = '2026-05-20';
+  hold([on(day, office)], [usually(1, home)]);
+  const form = formFor(day);
+  form.clear();
+  desk.sent();
+  desk.reconnect();
+  expect(desk.sent()).toMatchObject([{ type: 'work-locations-req', fromDay: day, toDay: day }]);
+  const answer = (spans: object[], fromDay = day) =>
+    desk.take('work-locations', {
+      fromDay,
+      toDay: fromDay,
+      members: [{ userId: 'ann', spans }],
+      offices: [],
+    });
+  answer([], TODAY);
+  answer([on(day, office)]);
+  await desk.clock.advance(10_000);
+  expect([landed, form.get().flight.error]).toEqual([0, NO_ANSWER]);
+  answer([]);
+  expect([landed, form.get().flight]).toEqual([1, { busy: false, error: null, done: 1 }]);
+
+  const week = weekForm();
+  week.clear();
+  desk.sent();
+  desk.reconnect();
+  expect(desk.asked()).toEqual(['work-patterns-req']);
+  // What isn't shown is not gone.
+  desk.set({ community: { ...company, workLocationsOff: true } });
+  expect([landed, week.get().flight.busy]).toEqual([1, true]);
+  desk.set({ community: company });
+  desk.take('work-patterns', { members: [] });
+  expect([landed, week.get().flight.busy]).toEqual([2, false]);
+});
+
 test('clearing a day may break the limit on remote days too, unless the usual week is to blame', () => {
   const workLimit = { maxRemoteDays: 2, officeWeekdays: [], block: true };
   start({ workLimit });
