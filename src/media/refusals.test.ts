@@ -7,7 +7,7 @@ import {
   type MobileFiles,
 } from './refusals';
 
-test('what goes wrong with a file or a picture is told, and nothing else', async () => {
+test('only files and profile pictures that fail show a notice', async () => {
   const showNotice = vi.fn();
   const outcome: { file: FileSendRefusal | null; avatar: AvatarRefusal | null; opens: boolean } = {
     file: null,

@@ -1,4 +1,4 @@
-// What the person reads when a file or a profile picture doesn't go out, or doesn't open.
+// The notices for a file or a profile picture that can't be sent or opened.
 import type { NoticeBoard } from '../state/stores/transientNotice';
 import { formatBytes } from '../vocabulary/bytes';
 import { SAVE_NOTICES } from '../vocabulary/files/handingOn';
@@ -13,21 +13,23 @@ export type FileSendRefusal = 'too-large' | 'unreadable' | 'unavailable' | 'offl
 export type AvatarRefusal = 'too-large' | 'unreadable' | 'unavailable' | 'expired' | 'offline' | 'failed';
 
 export interface MobileFiles {
-  /** The transfers that this phone moves. */
+  /** Ids of the transfers that this phone is working on. */
   readonly running: ReadonlySet<string>;
-  /** Whether the server passes files on. */
+  /** Whether the server relays files. */
   canSend(): boolean;
   /** Whether a received file is on this phone. */
   holdsFile(transferId: string): boolean;
   transfersWith(userId: string): readonly TransferView[];
-  /** Lets the person pick the file; null when it went out or none was picked. */
+  /**
+   * Lets the person pick a file and offers it to the friend; null when the server has the offer, or nothing was picked.
+   */
   sendFile(toUserId: string): Promise<FileSendRefusal | null>;
   saveIncoming(transferId: string): void;
   declineIncoming(transferId: string): void;
   cancel(transferId: string): void;
-  /** False when no app can open it. */
+  /** False when the file isn't on this phone, or no app can open it. */
   open(transferId: string): Promise<boolean>;
-  /** What to tell the person; null for nothing. */
+  /** Gives the notice to show; null for none. */
   saveToDevice(transferId: string): Promise<string | null>;
   removeLocal(transferId: string): Promise<void>;
 }
@@ -70,7 +72,7 @@ export const dmFilesWith = (userId: string, files: MobileFiles, showNotice: Show
   onCancel: files.cancel,
   async onOpen(transferId: string) {
     if (await files.open(transferId)) return;
-    // Another device of the account may have fetched it.
+    // The file may have been saved on another device of the account only.
     const isHere = files.holdsFile(transferId);
     showNotice(isHere ? 'No app on this phone can open that file.' : SAVE_NOTICES.unavailable!);
   },

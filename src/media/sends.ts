@@ -21,7 +21,7 @@ interface Picture {
 }
 type Evidence = Open<OfMedia & { readonly reportId: string }>;
 
-// No upload and no key exchange outlives the connection it was begun on.
+// Uploads and key exchanges end with the connection they began on, so their frames are sent `now`.
 
 export const fileSends = {
   'file-offer': now<
@@ -44,7 +44,7 @@ export const fileSends = {
 
 export const avatarSends = {
   'avatar-upload-request': now<Picture>(),
-  // The picture itself is at the server by then.
+  // The picture is uploaded by then, so these do no harm when they are sent late or twice.
   'avatar-commit': repeated(),
   'avatar-clear': repeated(),
 };
@@ -71,7 +71,7 @@ export const mediaSends = {
   'media-rerequest': now<OfConversation & OfMedia & { readonly messageId: string }>(),
   'media-fetch': later<OfMedia>(),
 
-  // Whose key is new: the list of devices tells.
+  // The list of devices, which shows whose key is new.
   'sessions-req': sessionSends['sessions-req'],
   'device-key-register': now<{
     readonly pub: string;

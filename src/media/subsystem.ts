@@ -44,7 +44,7 @@ import { createMediaSync } from './sync/mediaSync';
 import type { DeviceKeyHost } from './types';
 
 export interface MediaHosts {
-  /** Everything of the account's media on this device lies here, and nothing else. */
+  /** The folder with all media of the account on this device, and nothing else. */
   readonly media: () => Folder;
   readonly fileTransfers: FileTransfers;
   readonly appState: AppState;

@@ -1,4 +1,4 @@
-// Where the rooms of the media engine meet. A file's contents travel as a `Blob`: a handle that reads from disk,
+// Types that the folders of `src/media` share. A file's contents travel as a `Blob`: a handle that reads from disk,
 // however large the file is. Names of stored files are names in the media folder (`files.media`).
 
 import type { Bytes } from '../e2e/bytes';
@@ -17,7 +17,10 @@ import type { MediaStoreBucket } from '../vocabulary/files/mediaFiles';
 
 export type Unsubscribe = () => void;
 
-/** What long file work takes: after an abort it rejects with the signal's reason; progress goes from 0 to 1, a call a percent. */
+/**
+ * Options of long file operations. After an abort they reject with the signal's reason; `onProgress` gets 0 to 1, once
+ * for each percent.
+ */
 export interface WorkOptions {
   readonly signal?: AbortSignal;
   readonly onProgress?: (fraction: number) => void;
@@ -25,14 +28,14 @@ export interface WorkOptions {
 
 // ---- files ----
 
-/** A file being made. Nobody finds it before it is finished; whoever made it discards it, or puts it in the store. */
+/** A temporary file. Whoever creates it must `discard` it or move it into the store. */
 export interface ScratchFile {
   write(bytes: Bytes): Promise<void>;
-  /** Ends the writing and gives the contents, good until `discard` or `moveTo`. */
+  /** Ends the writing and gives the contents, which can be read until `discard` or `moveTo`. */
   finish(): Promise<Blob>;
-  /** Puts the finished file under a name of the media folder, in place of an earlier one. */
+  /** Moves the finished file to this name in the media folder, in place of an earlier one. */
   moveTo(name: string): Promise<void>;
-  /** Never rejects, and does nothing once the file was moved. */
+  /** Deletes the file, unless it was moved. Never rejects. */
   discard(): Promise<void>;
 }
 
@@ -43,7 +46,7 @@ export interface EncryptedFile {
   discard(): Promise<void>;
 }
 
-/** A ciphertext on a server, and what it takes to open it. */
+/** A ciphertext on a server, and what it takes to decrypt it. */
 export interface CipherSource {
   readonly url: string;
   /** The id that the ciphertext is bound to. */
@@ -51,7 +54,7 @@ export interface CipherSource {
   readonly keyEnvelope: string;
 }
 
-/** What the plaintext must turn out to be. */
+/** The size and hash that the decrypted file must have. */
 export interface ExpectedFile {
   readonly bytes: number;
   /** 64 lower-case hex digits. */
@@ -59,34 +62,34 @@ export interface ExpectedFile {
 }
 
 export interface ReceiveOptions extends WorkOptions {
-  /** Asked when the address was refused; null when there is no other. */
+  /** Called when the server refuses the address, to get a new one; null when there is none. */
   readonly refresh?: () => Promise<CipherSource | null>;
-  /** How many attempts may bring nothing at all before it is given up. */
+  /** How many attempts in a row may bring no data before the download fails. */
   readonly patience?: number;
 }
 
-/** Where, and with which headers, a file may be put. */
+/** An upload that the server has granted: its address and headers. */
 export interface PutGrant {
   readonly url: string;
   readonly headers: Readonly<Record<string, string>>;
 }
 
-/** The work on files that every transfer is made of. None of it holds more than some chunks in memory. */
+/** The file operations that every transfer is made of. None of them holds more than a few chunks in memory. */
 export interface RelayFileIo {
-  /** `size` is what is expected: small files stay in memory. */
+  /** `size`: the expected size in bytes; small files stay in memory. */
   createScratch(size: number): ScratchFile;
   /** Rejects when the source can't be read to its end. */
   encryptToFile(source: Blob, transferId: string, options?: WorkOptions): Promise<EncryptedFile>;
   /**
-   * Downloads a file, decrypting as it comes and resuming where the line broke. What it gives is finished and has
-   * passed every check. Rejects with an `EnvelopeError` when the server's copy can never become that file.
+   * Downloads a file, decrypting while it arrives and resuming after a lost connection. The file it gives is finished
+   * and has passed every check. Rejects with an `EnvelopeError` when the server's copy can never become that file.
    */
   receiveFile(source: CipherSource, expected: ExpectedFile, options?: ReceiveOptions): Promise<ScratchFile>;
   /** The SHA-256 as 64 lower-case hex digits. */
   hashFile(source: Blob, options?: WorkOptions): Promise<string>;
   /**
-   * Gives the status. A line that stands still is given up, and what fails on the way is tried again, so that it
-   * rejects only when the server can't be reached for a while, or at once on an abort.
+   * Uploads a ciphertext and gives the HTTP status. Stalled and failed attempts are retried, so it rejects only when
+   * the server can't be reached for a while, or at once on an abort.
    */
   putCipher(cipher: Blob, grant: PutGrant, options?: WorkOptions): Promise<number>;
 }
@@ -99,21 +102,21 @@ export type MediaRef = Pick<Attachment, 'mediaId' | 'kind' | 'mime'>;
 export type LiveBucket = Exclude<MediaStoreBucket, 'quarantine'>;
 
 /**
- * Puts files into the store for as long as the account stays the same; after that every call rejects. Take it
- * before the first wait of a piece of work, so that a late end never writes into the next account's life.
+ * Writes files into the store for as long as the account stays the same; after that every call rejects. Take it before
+ * the first `await` of an operation, so that a late result never lands in the next account's store.
  */
 export interface StoreIntake {
-  /** Rejects for what was unsent meanwhile, has no place in the store, or would take too much memory to show. */
+  /** Rejects an item that was unsent meanwhile, has no valid name in the store, or is a picture too large to show. */
   put(item: MediaRef, contents: Blob, bucket: LiveBucket): Promise<void>;
-  /** The same for a finished scratch file, which is moved, not copied. */
+  /** Like `put`, for a finished scratch file, which is moved, not copied. */
   finalize(item: MediaRef, file: ScratchFile, bucket: LiveBucket): Promise<void>;
-  /** Keeps a file that came through the server's relay. */
+  /** Stores a file that a friend sent through the server's relay. */
   receive(transferId: string, file: ScratchFile): Promise<void>;
   /** The name that a Direct-only item is shown with; the server never learns it. */
   rememberName(mediaId: string, name: string): void;
 }
 
-/** The files that friends have sent, by their transfers. Their names stand in the transfers. */
+/** Files that friends have sent, by transfer id. Their names stand in the transfers. */
 interface ReceivedFiles {
   has(transferId: string): boolean;
   file(transferId: string): Promise<Blob | null>;
@@ -128,20 +131,20 @@ export interface StoreCount {
 
 export type MediaStoreStats = Readonly<Record<LiveBucket, StoreCount>>;
 
-/** Lookups answer at once once `ready` has resolved. Nothing but the intake rejects. */
+/** `hasLocal` and the other lookups without a promise are right once `ready` has resolved. Only the intake rejects. */
 export interface LocalMediaStore {
   readonly ready: Promise<void>;
-  /** Tells when something has come or gone. */
+  /** Called when a file was stored or deleted. */
   subscribe(listener: () => void): Unsubscribe;
   intake(): StoreIntake;
   /** Looks into the other bucket too. */
   hasLocal(item: MediaRef, bucket: LiveBucket): boolean;
-  /** The contents, with the item's type; null when it isn't here. */
+  /** The contents, with the item's type; null when the item isn't stored here. */
   localFile(item: MediaRef, bucket: LiveBucket): Promise<Blob | null>;
-  /** A live copy, or one kept in quarantine because it was unsent. */
+  /** The stored file, or the copy kept in quarantine after the item was unsent. */
   evidenceFile(item: MediaRef, bucket: LiveBucket): Promise<Blob | null>;
   readonly receivedFiles: ReceivedFiles;
-  /** Whether it holds Direct-only items that were sent from here: some may have arrived nowhere yet. */
+  /** Whether this device holds Direct-only items that it sent: for some it may have the only copy. */
   holdsOnlyCopies(): Promise<boolean>;
   directNameOf(mediaId: string): string | null;
   forgetDirectNames(mediaIds: readonly string[]): void;
@@ -152,9 +155,9 @@ export interface LocalMediaStore {
   /** Deletes what was kept for a while only: unsent items, and halves of direct transfers. */
   sweepOld(): Promise<void>;
   stats(): MediaStoreStats;
-  /** Gives what was there. */
+  /** Gives how much was deleted. */
   clear(bucket: LiveBucket): Promise<StoreCount>;
-  /** The name in the media folder where half of a direct transfer waits; null for an impossible id. */
+  /** The name in the media folder for the part received of a direct transfer; null for an invalid id. */
   directPartialName(mediaId: string): string | null;
   onDirectPartialsCleared(listener: () => void): Unsubscribe;
 }
@@ -163,9 +166,9 @@ export interface LocalMediaStore {
 
 /** `keyId` is always the server's name for this device's key. */
 export interface DeviceKeyHost {
-  /** The public key of the session's pair, made when there is none; null when the store failed. */
+  /** The public key of the session's key pair, which is created when missing; null when the secure store failed. */
   ensure(sessionId: string): Promise<string | null>;
-  /** The key envelope of a media item; null without a key. Rejects with a `WrapError` for a bad wrap. */
+  /** The key envelope of a media item; null when this device has no key. Rejects with a `WrapError` for a bad wrap. */
   unwrap(mediaId: string, keyId: string, wrap: string): Promise<string | null>;
   /** The same media key, wrapped for another device of the account. */
   rewrap(mediaId: string, keyId: string, wrap: string, otherKeyId: string, otherPub: string): Promise<string>;
@@ -180,7 +183,7 @@ export interface ChannelEpochRef {
   readonly kcv?: string;
   /** The key, wrapped for this device. */
   readonly wrap?: string;
-  /** Whom to wrap a new key for. */
+  /** The devices that a new key must be wrapped for. */
   readonly devices?: readonly MediaDeviceKey[];
 }
 
@@ -216,7 +219,7 @@ export interface MediaUrl {
   readonly url: string;
   readonly expiresAt: number;
   readonly keyEnvelope: string;
-  /** The id that the ciphertext is bound to, when another device served the item again. */
+  /** The id that the ciphertext is bound to, when another device uploaded the item again. */
   readonly servedAs?: string;
 }
 
@@ -258,7 +261,7 @@ export interface MediaSyncApi {
     items: readonly UploadRequestItem[],
     retention?: RetentionPick,
   ): Promise<UploadOutcome>;
-  /** Never rejects; null when no key can be had now. */
+  /** The key to encrypt new media of a channel with. Never rejects; null when it can't be had now. */
   prepareChannelEpoch(epoch: ChannelEpochRef): Promise<ChannelEpochKey | null>;
   requestUrl(mediaId: string): Promise<MediaUrlAnswer>;
   requestMediaHistory(
@@ -266,9 +269,9 @@ export interface MediaSyncApi {
     before?: number,
     beforeId?: string,
   ): Promise<MediaHistoryPage | null>;
-  /** Told of the message that was deleted with its media. */
+  /** Called with the id of a message that was deleted with its media. */
   onDeleted(listener: (messageId: string) => void): Unsubscribe;
-  /** Null stands for any item. */
+  /** `mediaIds` is null when the keys may be those of any item. */
   onKeysArrived(listener: (mediaIds: readonly string[] | null) => void): Unsubscribe;
   requestUsage(): Promise<MediaUsage | null>;
   removeServerCopy(mediaId: string): Promise<MediaUsage | null>;
@@ -283,14 +286,14 @@ export interface MediaSyncApi {
   reportBadReserve(mediaId: string): void;
 }
 
-/** What must be known of a copy before it is served to others. */
+/** What must be known of a stored copy to check it and upload it again. */
 export interface HeldItem extends MediaRef {
   readonly sha256: string;
   readonly bytes: number;
   readonly origin: LiveBucket;
 }
 
-/** What serves media again that the server lost. "defer" means: ask again later. */
+/** Uploads media again that the server has lost. "defer" means: ask again later. */
 export interface MediaHolder {
   has(item: HeldItem): Promise<boolean | 'defer'>;
   encryptAndPut(
@@ -298,11 +301,11 @@ export interface MediaHolder {
     item: HeldItem,
     grant: PutGrant,
   ): Promise<{ readonly keyEnvelope: string } | null | 'defer'>;
-  /** Tells when deferred work may go on. */
+  /** Called when deferred uploads may go on. */
   onServable?(listener: () => void): Unsubscribe;
 }
 
-/** What hands over the media of a reported conversation. */
+/** Reads and uploads the media of a reported conversation. */
 export interface EvidenceHost {
   readVerified(item: HeldItem): Promise<Blob | null | 'defer'>;
   /** The key envelope; null when it couldn't be uploaded. */
@@ -315,7 +318,7 @@ interface Prepared {
   readonly id: string;
   readonly name: string;
   readonly mime: string;
-  /** What is sent, to the byte. */
+  /** Exactly the bytes that are sent. */
   readonly file: Blob;
   readonly bytes: number;
   readonly sha256: string;
@@ -331,7 +334,7 @@ export interface PreparedImage extends Prepared {
 
 export interface PreparedFile extends Prepared {
   readonly kind: 'file';
-  /** Present when it goes as a video. */
+  /** Present when the file is sent as a video. */
   readonly video?: {
     readonly w?: number;
     readonly h?: number;
@@ -344,9 +347,9 @@ export type PreparedMedia = PreparedImage | PreparedFile;
 
 export interface PreparedPicks {
   readonly prepared: readonly PreparedMedia[];
-  /** How many were left out without a word of their own. */
+  /** How many picks can't be sent, besides those in `tooBig`. */
   readonly dropped: number;
-  /** How many there was no room for. */
+  /** How many picks were beyond the limit of a message. */
   readonly over?: number;
   readonly tooBig: readonly { readonly name: string }[];
 }
@@ -359,7 +362,7 @@ export type UploadResult =
     }
   | {
       readonly ok: false;
-      /** "no-room": on this device, where everything is encrypted before it goes up. */
+      /** "no-room": this device has no space left for the ciphertext, which is written to disk before the upload. */
       readonly reason: 'offline' | 'refused' | 'upload-failed' | 'no-room';
       readonly refusal?: UploadRefusal;
     };
@@ -383,7 +386,7 @@ export interface DirectView {
   readonly delivery?: readonly { readonly userId: string; readonly delivered: boolean }[];
 }
 
-/** An item that somebody's phone offers. */
+/** A Direct-only item that a device is ready to send. */
 export interface DirectOffer extends MediaRef {
   readonly bytes: number;
   readonly sha256: string;
@@ -395,6 +398,6 @@ export interface DirectSyncApi {
   wantDirect(mediaId: string, conversationRef: ConversationRef): void;
   directView(mediaId: string): DirectView;
   onDirect(listener: (mediaId: string) => void): Unsubscribe;
-  /** Which offers are taken without a tap; null for none. */
+  /** Decides which offers are accepted without a tap; null for none. */
   setDirectAutoAccept(rule: ((offer: DirectOffer) => boolean) | null): void;
 }

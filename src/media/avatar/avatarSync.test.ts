@@ -34,7 +34,7 @@ function start(hosts: Partial<AvatarHosts> = {}) {
   return { clock, transfers, sends, sent, sync, asked };
 }
 
-test('the chosen part of a picture is brought to the server, and taken into use', async () => {
+test('the chosen part of a picture is uploaded and taken into use', async () => {
   const pictures = createFakePictures();
   const draw = vi.spyOn(pictures, 'draw');
   const { transfers, sent, sync, asked } = start({ pictures });
@@ -55,7 +55,7 @@ test.each<[string, Partial<AvatarHosts>, string | null]>([
   ['unreadable', { pickers: { pick: async () => [new File(['x'], 'x.png')] } }, 'unreadable'],
   ['too large', { pictures: createFakePictures(() => MAX_AVATAR_BYTES + 1) }, 'too-large'],
   ['out of reach', { awaitLive: async () => false }, 'offline'],
-])('%s: the server hears nothing', async (_, hosts, refusal) => {
+])('%s: no request is sent', async (_, hosts, refusal) => {
   const { sync, sent } = start(hosts);
   expect(await sync.api.setAvatar(inTheMiddle)).toBe(refusal);
   expect([sent, sync.api.busy]).toEqual([[], false]);
@@ -90,7 +90,7 @@ test('what one account began never becomes the picture of the next', async () =>
   expect(sent.some(({ type }) => type === 'avatar-commit')).toBe(false);
 });
 
-test('whoever turns back while choosing the part keeps the picture they have', async () => {
+test('cancelling the choice of the square keeps the old picture', async () => {
   const { sync, sent } = start();
   expect(await sync.api.setAvatar(async () => null)).toBeNull();
   expect([sent, sync.api.busy]).toEqual([[], false]);

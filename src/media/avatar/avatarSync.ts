@@ -1,4 +1,4 @@
-// The person's own profile picture: chosen, cut square, brought to the server and taken into use there.
+// The person's own profile picture: picked, cropped to a square, uploaded, and taken into use with `avatar-commit`.
 import type { SentBy } from '../../gateway/line/sentFrames';
 import { Waiters } from '../../gateway/line/waiters';
 import { byId, fields, text } from '../../gateway/readers';
@@ -20,7 +20,7 @@ import { AVATAR_EDGE, type ChooseSquare, type SquareCrop } from './crop';
 const QUALITIES = [0.9, 0.8, 0.7, 0.6, 0.5, 0.4];
 const LIVE_WAIT_MS = 12_000;
 const GRANT_WAIT_MS = 20_000;
-/** The grants carry no id: there is one wish at a time. */
+/** Grants carry no id, so there is one request at a time, under this key. */
 const WISH = 'avatar';
 
 const frames = {
@@ -39,7 +39,7 @@ export interface AvatarHosts extends Pick<GatewayBase, 'sender' | 'awaitLive' | 
 export function createAvatarSync(hosts: AvatarHosts) {
   const { pickers, pictures, io, sends, isOffered } = hosts;
   const send = hosts.sender(avatarSends);
-  /** Of the account that is signed in: what an earlier one began may still be ending. */
+  /** The change in progress for the account that is signed in; one of an earlier account may still be ending. */
   const current = createStore<AbortSignal | null>(null);
   const grants = new Waiters<PutGrant | null, SentBy<typeof avatarSends>>({ ...hosts, send });
 
@@ -66,7 +66,7 @@ export function createAvatarSync(hosts: AvatarHosts) {
     return isExpired(status) ? 'expired' : 'failed';
   };
 
-  /** Null when the picture is set, when none was chosen, and when the account has gone meanwhile. */
+  /** Null when the picture was set, when none was chosen, and when the person signed out meanwhile. */
   const run = async (chooseSquare: ChooseSquare, signal: AbortSignal): Promise<AvatarRefusal | null> => {
     const [file] = await pick();
     if (!file || signal.aborted) return null;

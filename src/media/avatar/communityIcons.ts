@@ -1,4 +1,4 @@
-// How a community's picture is changed: the server says where it may be put, and takes it into use on demand.
+// Changes a community's picture: the caller requests an upload address, uploads the picture there and commits it.
 import type { SentBy } from '../../gateway/line/sentFrames';
 import { Waiters } from '../../gateway/line/waiters';
 import { byId, fields, text } from '../../gateway/readers';
@@ -18,7 +18,7 @@ export function createCommunityIconSync(hosts: Pick<GatewayBase, 'sender' | 'awa
   const send = hosts.sender(communityIconSends);
   const grants = new Waiters<PutGrant | null, SentBy<typeof communityIconSends>>({ ...hosts, send });
   const api = {
-    /** Where the picture may be put; null when the server can't be reached. */
+    /** Where to upload the picture; null when the server doesn't answer. */
     requestCommunityIcon: (communityId: string, picture: Blob) =>
       grants.ask(communityId, {
         frame: { type: 'community-icon-upload-request', communityId, size: picture.size, mime: picture.type },

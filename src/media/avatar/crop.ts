@@ -1,6 +1,6 @@
 import type { Size } from '../../platform/pictures';
 
-/** How wide and high a profile picture becomes. */
+/** Width and height of a profile picture, in pixels. */
 export const AVATAR_EDGE = 256;
 
 /** A square part of a picture, in its pixels. */
@@ -10,7 +10,7 @@ export interface SquareCrop {
   readonly size: number;
 }
 
-/** Lets the person choose the part; null when they turn back. */
+/** Lets the person choose the square; null when they cancel. */
 export type ChooseSquare = (picture: Blob, size: Size) => Promise<SquareCrop | null>;
 
 const between = (value: number, least: number, most: number) => Math.min(Math.max(value, least), most);

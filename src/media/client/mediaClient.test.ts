@@ -17,7 +17,7 @@ const attachment = (mediaId: string, kind = 'image', bytes = 100): Attachment =>
   sha256: mediaId,
 });
 
-/** Downloads begin when they are asked for, and end when the test says so. */
+/** A client whose downloads end when the test says so. */
 function start() {
   const folder = createMemoryFolder();
   const store = createMediaStore({ media: () => folder, clock: createFakeClock() });
@@ -78,7 +78,7 @@ test('a few pictures come at a time, the last asked for first, and none for a ti
   client.dispose();
 });
 
-test('a file shows how far it is, and ends for its person, its sender and its account', async () => {
+test('a file download shows its progress, and ends when it is cancelled, unsent or its account signs out', async () => {
   const { client, store, running, until } = start();
   const load = () => client.ensure(attachment('v', 'video'), 'ann');
   const first = load();
@@ -90,7 +90,7 @@ test('a file shows how far it is, and ends for its person, its sender and its ac
   const second = load();
   expect(await first).toEqual({ outcome: 'cancelled' });
   await until(2);
-  // The end of the first one takes nothing from the second.
+  // The end of the first download takes nothing from the second.
   expect(client.progress.get().has('v')).toBe(true);
   await store.dropUnsent(['v'], false);
   expect(await second).toEqual({ outcome: 'cancelled' });

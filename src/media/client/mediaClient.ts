@@ -1,5 +1,5 @@
-// What screens do with the media of messages. It stays the very same object: nothing that a screen has under way
-// begins anew because a friend came online or a setting changed.
+// What screens do with the media of messages. The client stays the same object when a friend comes online or a setting
+// changes, so that no screen begins its work anew.
 import type { Holder, ServerFeatures } from '../../gateway/contracts';
 import type { AppState } from '../../platform/appState';
 import type { Readable } from '../../state/store';
@@ -27,35 +27,35 @@ export interface MediaClientHosts extends Omit<FetchHosts, 'sync' | 'store'> {
 
 export interface MediaClient {
   /**
-   * Brings an item into this device's store, for all who want it at once. `signal`: this caller wants it no more,
-   * as when its tile has gone; what is already coming still comes.
+   * Downloads an item into this device's store; callers for the same item share one download. `signal`: this caller no
+   * longer needs the item, as when its tile has left the screen; a download that has begun goes on.
    */
   ensure(attachment: Attachment, senderId: string, signal?: AbortSignal): Promise<MediaLoadOutcome>;
-  /** Ends a download for everybody; it doesn't begin by itself again. */
+  /** Ends a download for all its callers; it doesn't start again without a tap. */
   cancel(mediaId: string): void;
-  /** How far each download of a file is, from 0 to 1. */
+  /** Progress of the file downloads, from 0 to 1, by media id. */
   readonly progress: Readable<ReadonlyMap<string, number>>;
-  /** Tells when something has come onto this device, or gone from it. */
+  /** Called when an item was stored on this device or deleted from it. */
   subscribe(listener: () => void): Unsubscribe;
   isLocal(attachment: Attachment, senderId: string): boolean;
   fileOf(attachment: Attachment, senderId: string): Promise<Blob | null>;
-  /** False when it isn't here, or nothing can show it. */
+  /** False when the item isn't on this device, or nothing can show it. */
   open(attachment: Attachment, senderId: string): Promise<boolean>;
   save(attachment: Attachment, senderId: string): Promise<SaveOutcome>;
-  /** By which name it goes, on this device at least. */
+  /** The name in the message, or the one that this device remembers for a Direct-only item. */
   nameOf(attachment: Attachment): string;
-  /** Whether it comes without a tap. */
+  /** Whether the item is downloaded without a tap. */
   loadsByItself(attachment: Pick<Attachment, 'mediaId' | 'kind' | 'bytes'>, senderId: string): boolean;
   /** Whether a Direct-only item is taken without a tap. */
   takesDirect(offer: DirectOffer): boolean;
-  /** Then only that phone could hand over what is Direct-only. */
+  /** Whether a friend is online with a phone only: the app must be open there to hand over Direct-only items. */
   senderOnPhoneOnly(userId: string): boolean;
 }
 
 export interface MediaClientEngine extends MediaClient {
-  /** Whether a download would be cut off by a new start of the app. */
+  /** Whether a download is running, which a restart of the app would cut off. */
   isAtWork(): boolean;
-  /** Ends everything that is under way for the account. */
+  /** Ends all downloads of the account. */
   endAll(): void;
   dispose(): void;
 }
@@ -63,7 +63,7 @@ export interface MediaClientEngine extends MediaClient {
 export function createMediaClient(hosts: MediaClientHosts): MediaClientEngine {
   const { sync, store, features, selfIdRef, friendsRef, prefs, appState } = hosts;
   const loads = new Loads((attachment, bucket, options) => fetchMedia(attachment, bucket, hosts, options));
-  /** What the person doesn't want until they ask for it. */
+  /** Ids of items whose download the person cancelled: they aren't downloaded without a tap. */
   const cancelled = new Set<string>();
   const bucketOf = (senderId: string) => mediaOriginFor(senderId, selfIdRef.current);
   const isSelf = (userId: string) => mediaOriginFor(userId, selfIdRef.current) === 'own';
@@ -87,7 +87,7 @@ export function createMediaClient(hosts: MediaClientHosts): MediaClientEngine {
 
   const loadsByItself: MediaClient['loadsByItself'] = ({ mediaId, kind, bytes }, senderId) => {
     if (!isOn() || cancelled.has(mediaId)) return false;
-    // From another device of one's own.
+    // A file or video comes without a tap only from another device of the same account.
     if (kind !== 'image') return isSelf(senderId) && isPlausibleMediaSize(bytes);
     const { autoDownloadFromFriends } = prefs();
     const isFriend = (userId: string) => friendOf(userId) !== undefined;

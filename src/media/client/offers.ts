@@ -28,7 +28,7 @@ export function mediaOffers(features: ServerFeatures): MediaOffers {
   };
 }
 
-/** Whether people can have a profile picture. Before the server has said what it can do, nothing is held against it. */
+/** Whether the server keeps profile pictures; assumed until its features are known, at the sign-in. */
 export const offersAvatars = ({
   authed,
   features,

@@ -20,7 +20,7 @@ export const directFrames = {
   'group-deleted': messageFrames['group-deleted'],
   'channel-deleted': messageFrames['channel-deleted'],
 
-  /** An item is to go from one device to another; both get this frame, and meet in the room. */
+  /** Starts the transfer of an item between two devices: both get this frame, and meet in the room. */
   'media-session': fields({
     roomId: text,
     mediaId: text,
@@ -33,7 +33,7 @@ export const directFrames = {
     senderId: or(text, ''),
     /** Whether the receiving device belongs to the same account. */
     toOwn: maybe(flag),
-    /** The person has asked for it. */
+    /** Whether the person has asked for the item. */
     requested: maybe(flag),
   }),
   'media-session-end': fields({

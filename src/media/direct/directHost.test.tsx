@@ -76,7 +76,7 @@ test('an item goes into the other device’s store with its name, and goes on wh
     return { sending, receiving };
   };
   let atBreak: unknown;
-  // Here and now: whoever looks a moment later may find the whole file.
+  // In the callback itself: a moment later the whole file may have arrived.
   const first = begin('one', (fraction) => {
     if (fraction < 0.7 || atBreak) return;
     atBreak = [ada.holds.get(), ben.holds.get(), [...ben.awake]];
@@ -104,10 +104,10 @@ test('an item goes into the other device’s store with its name, and goes on wh
   await expect.poll(() => ben.folder.names('partial/')).toEqual([]);
 });
 
-test('what the store refuses was not delivered, and what is gone can’t be sent', async () => {
+test('an item that the store refuses counts as not delivered, and one that is gone can’t be sent', async () => {
   const rooms = createFakeRooms();
   const [ada, ben] = [createDevice('ada', rooms), createDevice('ben', rooms)];
-  // It says that it is a picture, and is none.
+  // The item claims to be a picture, but its contents are none.
   const item = await itemOf(ada, { kind: 'image', mime: 'image/webp' });
   await ada.store.intake().put({ ...item, kind: 'video' }, video, 'own');
   const send = (fields: object) => ada.host.openSend({ ...item, role: 'send', ...fields }, () => {});

@@ -31,24 +31,24 @@ const MAX_SIZES = 500;
 /** "background": nobody looks at the app, and the system may stop it at any moment. */
 export type DirectFailure = FileChannelFailure | 'background';
 
-/** One item on its way. */
+/** The transfer of one item. */
 export interface DirectRun {
-  /** Null when it is across. Never settles when the run is closed before. */
+  /** Resolves with null when the item has arrived. Never settles when `close` comes first. */
   readonly ended: Promise<DirectFailure | null>;
-  /** `keep`: what has come may be of use later. */
+  /** `keep`: leaves the part that was received for a later try. */
   close(options: { readonly keep: boolean }): void;
 }
 
 type Report = (fraction: number) => void;
 
-/** This device's part in handing over Direct-only items. */
+/** Sends and receives Direct-only items on this device. */
 export interface DirectHost {
   hasLocal(item: DirectSession): Promise<boolean>;
-  /** Why this device can't keep an item, whoever sends it. */
+  /** Why this device can't store the item; null when it can. */
   obstacleTo(item: DirectSession): 'too-large' | 'no-place' | null;
   openSend(session: DirectSession, report: Report): DirectRun;
   openReceive(session: DirectSession, report: Report): DirectRun;
-  /** How much is here of an item that didn't come whole; null for nothing. */
+  /** The fraction of an interrupted item that is on this device; null for nothing. */
   keptFraction(mediaId: string): number | null;
   discardPartial(mediaId: string): void;
   onPartialsCleared(listener: () => void): Unsubscribe;
@@ -62,7 +62,7 @@ export interface DirectHostParts extends LinkHosts {
   /** Whether the app is in front, or kept alive for its transfers. */
   readonly isAwake: () => boolean;
   readonly selfId: () => string | null;
-  /** The server's rooms, read at each use. */
+  /** What it takes to join the server's signaling rooms; read for each transfer. */
   readonly rooms: {
     readonly serverUrl: () => string;
     readonly joinToken: string | null;
@@ -75,7 +75,7 @@ type FileEndOptions = Omit<SendOptions, keyof TransferredFile> | Omit<ReceiveOpt
 
 export function createDirectHost(parts: DirectHostParts): DirectHost {
   const { store, media, holds, keepAwake, isAwake, selfId, rooms } = parts;
-  /** How large the items are that were last received. */
+  /** Sizes in bytes of the items received last, by media id. */
   const sizes = new Map<string, number>();
   let open = 0;
 
@@ -89,7 +89,7 @@ export function createDirectHost(parts: DirectHostParts): DirectHost {
       .catch(() => {});
   }
 
-  /** Keeps the device awake for a channel; gives the release, which counts once. */
+  /** Keeps the device awake during a transfer. Gives the release; calling it again does nothing. */
   function hold(kind: 'send' | 'receive'): () => void {
     const release = holds.hold(kind);
     if (open++ === 0) keepAwake.activate('direct');
@@ -102,7 +102,7 @@ export function createDirectHost(parts: DirectHostParts): DirectHost {
     };
   }
 
-  /** `onEnd` hears of every end, also when the run is closed: whether what has come may be of use later. */
+  /** `onEnd` is called at every end, also by `close`; `keep` tells whether a later try can use what was received. */
   function run(
     session: DirectSession,
     report: Report,
@@ -167,7 +167,7 @@ export function createDirectHost(parts: DirectHostParts): DirectHost {
         if (!file) throw new Error('stored item is gone');
         return readAhead(file);
       });
-      // Heard of by the first read.
+      // `readChunk` reports the error; this only prevents an unhandled rejection.
       reader.catch(() => {});
       return run(session, report, {
         role: 'send',
@@ -206,7 +206,7 @@ export function createDirectHost(parts: DirectHostParts): DirectHost {
       };
       return run(session, report, receive, (keep, error) => {
         partial.close();
-        // The sender won't go on from there, so the next try begins anew.
+        // The sender gave up without sending anything from this offset, so the next try starts from zero.
         const isUseless = error?.kind === 'aborted' && resumedAt > 0 && partial.have === resumedAt;
         if (!keep || isUseless) discardPartial(mediaId);
       });

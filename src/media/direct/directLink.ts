@@ -19,17 +19,20 @@ export interface LinkHosts extends RoomLineHosts {
 export interface RoomOptions {
   readonly serverUrl: string;
   readonly room: string;
-  /** What the other participants are shown. */
+  /** The name that the other participants see. */
   readonly name: string;
   readonly joinToken: string | null;
-  /** Read at each join. */
+  /** Called at each join. */
   readonly getSessionId: () => string | null;
   readonly iceServers: readonly IceServer[];
 }
 
 const LABEL = 'file';
 
-/** Meets one other device in a room, and opens one data channel to it. What breaks is not mended. */
+/**
+ * Connects to one other device through a signaling room and opens a data channel to it. A failed connection isn't
+ * restored.
+ */
 export class DirectLink {
   onChannel: (channel: DataChannel) => void = () => {};
   onFailure: (error: FileChannelError) => void = () => {};
@@ -38,7 +41,7 @@ export class DirectLink {
   private readonly clientId: string;
   private peerId: string | null = null;
   private peer: PeerConnection | null = null;
-  /** Candidates that came before the description they belong to. */
+  /** ICE candidates that arrived before the remote description, which must be set first. */
   private early: IceCandidate[] = [];
   private closed = false;
 
@@ -108,7 +111,7 @@ export class DirectLink {
     }
   }
 
-  /** Who comes back has a new id, but the connection stands as it was. */
+  /** A device that rejoins the room has a new id; the peer connection to it stays as it was. */
   private meet(peerId: string): void | Promise<void> {
     this.peerId = peerId;
     if (!this.options.offers || this.peer) return;
@@ -150,7 +153,7 @@ export class DirectLink {
     for (const candidate of this.early.splice(0)) peer.addIceCandidate(candidate).catch(() => {});
   }
 
-  /** By which way the devices reach one another: says in a log why a transfer was slow. */
+  /** The network path between the devices, for the log: it explains why a transfer was slow. */
   async path(): Promise<string> {
     const stats = await this.peer?.getStats();
     const entry = (id: unknown) => stats?.get(String(id));

@@ -3,10 +3,11 @@ import type { Cancel, Clock } from '../../platform/clock';
 import type { ConversationRef } from '../../vocabulary/chat/places';
 import type { directSends } from '../sends';
 
-/** Most items asked about in one frame. */
 const ITEMS_PER_FRAME = 50;
 
-/** Asks the server how it stands with items; a screen that opens asks for many at once. */
+/**
+ * Asks the server for the state of Direct-only items, many in one frame: a screen that opens needs them all at once.
+ */
 export function createStatusQueue(send: Send<typeof directSends>, clock: Clock) {
   const queue = new Map<ConversationRef, Set<string>>();
   let cancel: Cancel | null = null;

@@ -75,7 +75,7 @@ function setUp() {
     forbid(reason: typeof obstacle) {
       obstacle = reason;
     },
-    /** The server brings this device together with another; gives the room. */
+    /** Plays the server bringing this device together with another; gives the room id. */
     async meet(fields: object = {}) {
       const roomId = `room ${++rooms}`;
       await say('media-session', { ...item, role: 'receive', roomId, ...fields });
@@ -113,7 +113,7 @@ test('a friend’s picture comes by itself, a file or a stranger’s picture whe
   expect([outcomes(), runs.size]).toEqual([['delivered'], 1]);
 });
 
-test('right after the sign-in an answer may take a moment, unless the server has ended it by then', async () => {
+test('right after the sign-in an offered item waits until friends are known, unless its session has ended by then', async () => {
   const { api, clock, meet, say, signIn, outcomes, runs } = setUp();
   await signIn();
   await meet();
@@ -147,7 +147,7 @@ test('a failed receive says why and counts down, and goes on when the server say
     holderOwn: true,
   });
   expect(view()).toMatchObject({ failReason: 'left', failOwn: true, retryAt: clock.now() + 600_000 });
-  // Nobody can say when somebody who has left comes back.
+  // Nobody knows when a device that has left comes back.
   expect(directCountdownUntil(view())).toBeNull();
   await clock.advance(609_999);
   expect(view().failed).toBe(true);

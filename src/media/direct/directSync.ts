@@ -13,7 +13,10 @@ import { createStatusQueue } from './directStatus';
 import { DirectViews } from './directViews';
 import { type SteadyProgress, steadyProgress } from './steadyProgress';
 
-/** Right after the sign-in nobody knows yet who is a friend, so an item may have to wait for an answer. */
+/**
+ * For this long after the sign-in the list of friends may be missing, so an offer is judged a second time before it is
+ * declined.
+ */
 const STARTUP_GRACE_MS = 15_000;
 const STARTUP_SETTLE_MS = 2500;
 const MAX_ROOMS = 500;
@@ -40,15 +43,18 @@ export function createDirectSync({ send, clock, host }: DirectSyncOptions) {
   const views = new DirectViews(clock);
   const status = createStatusQueue(send, clock);
   const watches = new Map<string, { count: number; conversationRef: ConversationRef }>();
-  /** By room. */
+  /** Transfers in progress, by room id. */
   const running = new Map<string, Running>();
   const failedRooms = new Map<string, true>();
   const endedRooms = new Map<string, true>();
   const deleted = new Set<string>();
-  /** What came and could not be kept. It isn't taken again until the person asks for it. */
+  /**
+   * Ids of items that arrived but failed their check or were refused by the store. They are declined until the person
+   * asks for them.
+   */
   const unkeepable = new Map<string, true>();
   let autoAccept: ((offer: DirectOffer) => boolean) | null = null;
-  /** Another one after each break in the connection: what was begun before it has ended for the server. */
+  /** Replaced after each reconnect: for the server, sessions of the earlier connection have ended. */
   let life = {};
   let authedAt = Number.NEGATIVE_INFINITY;
 
@@ -62,7 +68,7 @@ export function createDirectSync({ send, clock, host }: DirectSyncOptions) {
   const runsOf = (mediaId: string) =>
     [...running.values()].filter(({ session }) => session.mediaId === mediaId);
 
-  /** An item may go to several devices at once: the slowest of them tells how far it is. */
+  /** Shows the progress of the slowest receiver: an item may go to several devices at once. */
   function showServing(mediaId: string): void {
     const slowest = runsOf(mediaId)
       .filter(({ session }) => session.role === 'send')
@@ -95,7 +101,7 @@ export function createDirectSync({ send, clock, host }: DirectSyncOptions) {
     }
   }
 
-  /** Follows a transfer to its end, unless it is closed before; null for a success. */
+  /** Runs a transfer and waits for its end. Gives null for a success, "closed" when something else has closed it. */
   async function follow(session: DirectSession, open: (progress: SteadyProgress) => DirectRun) {
     const { mediaId, roomId, bytes, role } = session;
     const progress = steadyProgress(clock, bytes, (fraction, eta) => {
@@ -140,7 +146,7 @@ export function createDirectSync({ send, clock, host }: DirectSyncOptions) {
     views.clearFailure(session.mediaId, { state, progress: null });
   }
 
-  /** Whether the item may come. What it finds against it, it has told already. */
+  /** Whether the item may be received. If it is declined, the server and the tile have been told. */
   async function admits(session: DirectSession, isStale: () => boolean): Promise<boolean> {
     const { mediaId, kind, requested } = session;
     const obstacle = host.obstacleTo(session);
@@ -189,7 +195,7 @@ export function createDirectSync({ send, clock, host }: DirectSyncOptions) {
     } else if (await admits(session, isStale)) await receive(session);
   }
 
-  /** Nobody will get it any more. */
+  /** Nobody may receive this item any more: ends its transfers and deletes what was received of it. */
   function end(mediaId: string): void {
     for (const one of runsOf(mediaId)) close(one, false);
     host.discardPartial(mediaId);
@@ -231,7 +237,7 @@ export function createDirectSync({ send, clock, host }: DirectSyncOptions) {
     },
     wantDirect(mediaId, conversationRef) {
       if (views.get(mediaId).state === 'tap') views.clearFailure(mediaId);
-      // A question that never left has no answer.
+      // The request wasn't sent, so no reply will change the state.
       if (!send({ type: 'media-direct-want', conversationRef, mediaId })) {
         views.patch(mediaId, { state: 'retry' });
       }
@@ -270,7 +276,7 @@ export function createDirectSync({ send, clock, host }: DirectSyncOptions) {
       remember(endedRooms, roomId, true, MAX_ROOMS);
       const one = running.get(roomId);
       if (one?.session.mediaId !== mediaId) {
-        // This device found the failure before the server told when it goes on.
+        // This device noticed the failure first; this frame adds when the next try is.
         if (retryInMs !== undefined && failedRooms.has(roomId) && views.get(mediaId).failed) {
           views.markFailed(mediaId, host.keptFraction(mediaId), ending);
         }

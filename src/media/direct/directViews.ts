@@ -5,11 +5,11 @@ import { knownEndReason } from '../../vocabulary/files/directTile';
 import type { DirectView } from '../types';
 import type { DirectSessionEnd } from './directFrames';
 
-/** How long a failure shows when nobody says when the next try is. */
+/** How long a failure is shown when the server doesn't say when the next try is. */
 const FAILED_SHOW_MS = 75_000;
 const SEND_PAUSE_KEEP_MS = 86_400_000;
 const MAX_RETRY_MS = 600_000;
-/** The next try may begin a little late. */
+/** The next try may begin a little later than announced. */
 const RETRY_MARGIN_MS = 10_000;
 
 const UNKNOWN: DirectView = { progress: null };
@@ -20,7 +20,7 @@ const NO_FAILURE = {
   retryAt: null,
 } satisfies Partial<DirectView>;
 
-/** Until when a tile counts down to the next try; null when it doesn't. */
+/** Until when a tile counts down to the next try, in ms since 1970; null when it doesn't. */
 export function directCountdownUntil(view: DirectView): number | null {
   const { failed, failReason, state, progress, retryAt = null } = view;
   if (!failed || failReason === 'left') return null;
@@ -28,13 +28,13 @@ export function directCountdownUntil(view: DirectView): number | null {
   return isStalled || (state === 'sending' && progress === null) ? retryAt : null;
 }
 
-/** What is shown of each Direct-only item, with marks that go by themselves. */
+/** What is shown of each Direct-only item. Marks of failures and pauses disappear after a while. */
 export class DirectViews {
   private readonly views = new Map<string, DirectView>();
   private readonly changes = createListeners<string>();
   private readonly failures: KeyedTimers;
   private readonly pauses: KeyedTimers;
-  /** Hears the id of each item that looks different now. */
+  /** Calls the listener with the id of each item whose view has changed. */
   readonly onChange = this.changes.add;
 
   constructor(private readonly clock: Clock) {
@@ -54,7 +54,7 @@ export class DirectViews {
     this.changes.call(mediaId);
   }
 
-  /** The last receive didn't get through. What the server has said of it before still counts. */
+  /** Shows that the last receive failed. Where `end` says nothing, what an earlier one said still counts. */
   markFailed(mediaId: string, pausedAt: number | null, end?: DirectSessionEnd): void {
     const before = this.get(mediaId);
     const known: Partial<DirectView> = before.failed ? before : NO_FAILURE;
@@ -84,7 +84,7 @@ export class DirectViews {
     }
   }
 
-  /** A send stopped halfway; the receiver goes on from there some time. */
+  /** A send stopped halfway; it can resume when the receiver is back. */
   markSendPaused(mediaId: string, at: number): void {
     this.pauses.start(mediaId, SEND_PAUSE_KEEP_MS, () => this.patch(mediaId, { sendPausedAt: null }));
     this.patch(mediaId, { sendPausedAt: at });
@@ -95,7 +95,7 @@ export class DirectViews {
     if (this.get(mediaId).sendPausedAt) this.patch(mediaId, { sendPausedAt: null });
   }
 
-  /** Drops what nobody looks at. */
+  /** Drops the views of all other items. */
   keep(isKept: (mediaId: string) => boolean): void {
     for (const mediaId of [...this.views.keys()]) {
       if (isKept(mediaId)) continue;

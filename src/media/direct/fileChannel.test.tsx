@@ -18,7 +18,7 @@ afterEach(() => {
 
 type Fields = Partial<FileChannelOptions>;
 
-/** Both ends of a transfer, each with how it ended; `held` is what the receiver has of earlier ones. */
+/** Both ends of a transfer, each with how it ended; `held`: what the receiver has kept of earlier ones. */
 function transfer({ held = [] as Uint8Array[], send = {} as Fields, receive = {} as Fields } = {}) {
   const hosts = { clock: systemClock, openSocket: createFakeRooms(), connectPeer };
   const room = { serverUrl: 'ws://x', room: 'r', name: 'phone', joinToken: null, getSessionId: () => null };

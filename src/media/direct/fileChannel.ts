@@ -12,13 +12,13 @@ import { FileSender, type SendOptions } from './fileSender';
 
 const STALL_CHECK_MS = 5000;
 const STALL_TIMEOUT_MS = 60_000;
-/** A check this late means that the device slept, which is no stall. */
+/** A stall check that comes this late means that the device slept, which is no stall. */
 const LATE_CHECK_MS = 15_000;
 const CLOSE_DELAY_MS = 250;
 
 interface FileChannelCallbacks {
   onProgress(moved: number, size: number): void;
-  /** One of these two comes once, unless the channel is closed first. */
+  /** Either `onDone` or `onError` is called, once, unless the channel is closed first. */
   onDone(): void;
   onError(error: FileChannelError): void;
 }
@@ -26,8 +26,8 @@ interface FileChannelCallbacks {
 export type FileChannelOptions = RoomOptions & FileChannelCallbacks & (SendOptions | ReceiveOptions);
 
 /**
- * Moves one file to another device, or from it, and is then used up. What breaks ends it: a new channel goes on
- * where the bytes kept by the receiver end.
+ * Sends or receives one file, once. Any fault ends the channel; a new one resumes after the bytes that the receiver has
+ * kept.
  */
 export class FileChannel {
   private readonly link: DirectLink;
@@ -36,7 +36,7 @@ export class FileChannel {
   private isOver = false;
   private stopStallCheck: Cancel | null = null;
   private stopClosing: Cancel | null = null;
-  /** A piece is written before the next message is looked at. */
+  /** Handles one message after another, so that a chunk is written before the next message is read. */
   private readonly inbox = createOpQueue((error) => this.fail(error));
 
   constructor(
@@ -61,12 +61,12 @@ export class FileChannel {
     this.watchForStalls();
   }
 
-  /** Ends it without a word to its owner. */
+  /** Ends the transfer without calling `onDone` or `onError`. */
   close(): void {
     if (!this.isOver) this.letGo();
   }
 
-  /** The last word to the other end gets the time to arrive. */
+  /** Closes the connection a moment later, so that the last frame still arrives. */
   private finish(): void {
     this.isOver = true;
     this.end.stop();
@@ -142,7 +142,7 @@ export class FileChannel {
   }
 
   private fail(reason: unknown): void {
-    // What breaks after the end only means that the other device has let go.
+    // A broken connection after the end only means that the other device has closed it.
     if (this.isOver) {
       this.letGo();
       return;

@@ -8,10 +8,10 @@ export class FileChannelError extends Error {
 
   constructor(
     readonly kind: FileChannelFailure,
-    /** Whether what has arrived may be kept, for a later channel to go on from there. */
+    /** Whether the bytes received may be kept, so that a later channel can resume. */
     readonly resumable: boolean,
     message: string,
-    /** What the other end is told. */
+    /** The reason in the `abort` frame to the other device. */
     readonly reason: AbortReason = kind,
   ) {
     super(message);
@@ -20,7 +20,10 @@ export class FileChannelError extends Error {
 
 const textOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
-/** What goes wrong in the work breaks the connection, unless it says otherwise itself. */
+/**
+ * Runs a step of a transfer. Any error but a `FileChannelError` counts as a broken connection, after which the transfer
+ * can resume.
+ */
 export async function breaking<T>(
   what: string,
   work: () => T | Promise<T>,

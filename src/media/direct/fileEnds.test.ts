@@ -24,7 +24,7 @@ function line() {
   return { ...own, clock, said, ended };
 }
 
-test('a message that is no frame of the protocol is none', () => {
+test('a control frame is read without its invalid options, and dropped when it is invalid itself', () => {
   const meta = { t: 'meta', transferId: 'm', size: 1, sha256: 'aa' };
   const cases: [unknown, object | null][] = [
     [{ ...meta, mime: 5 }, meta],
@@ -59,7 +59,7 @@ test('the receiver takes the agreed file from the agreed sender, and not a byte 
   const meta: FileFrame = { t: 'meta', ...agreed };
   await expect(receiver.take({ ...meta, size: 5 })).rejects.toMatchObject({ kind: 'protocol' });
   await receiver.take(meta);
-  // The sender repeats it until the answer arrives.
+  // The sender repeats `meta` until the answer arrives.
   await receiver.take(meta);
   expect(own.said).toEqual([{ t: 'resume', offset: agreed.size - 10 }]);
   await expect(receiver.take({ ...meta, transferId: 'other' })).rejects.toThrow('transferId mismatch');
@@ -98,7 +98,7 @@ test('the sender repeats what it offers, and never has more than some megabytes 
   expect([own.ended, own.clock.pending]).toEqual([['done'], 0]);
 });
 
-test('a channel to which nobody comes ends by itself', async () => {
+test('a channel that no other device joins ends by itself', async () => {
   for (const level of ['info', 'warn'] as const) vi.spyOn(console, level).mockImplementation(() => {});
   const clock = createFakeClock();
   const connectPeer = () => {

@@ -1,10 +1,10 @@
-// What the two ends of a file channel have in common.
+// What the sender and the receiver of a file channel have in common.
 import type { Bytes } from '../../e2e/bytes';
 import type { Clock } from '../../platform/clock';
 import type { DataChannel } from '../../platform/webrtc';
 import type { FileFrame } from './fileFrames';
 
-/** Both ends know it from the server before they meet. */
+/** What both devices know of the file from the server before they connect. */
 export interface TransferredFile {
   readonly transferId: string;
   readonly size: number;
@@ -12,24 +12,27 @@ export interface TransferredFile {
   readonly sha256: string;
 }
 
-/** What an end can do on its channel. */
+/** What the sender or receiver can do with its channel. */
 export interface FileLine {
   readonly clock: Clock;
-  /** What can't be written any more is dropped. */
+  /** Sends a frame; does nothing once the channel has closed. */
   say(frame: FileFrame): void;
   progress(): void;
   succeed(): void;
   fail(error: unknown): void;
 }
 
-/** What one end does with frames and bytes, one after another. What it throws ends the channel. */
+/**
+ * The sender or the receiver of a file. It gets frames and bytes one after another; an error thrown meanwhile ends the
+ * channel.
+ */
 export interface FileEnd {
-  /** How many bytes are across. */
+  /** How many bytes have been transferred. */
   readonly moved: number;
   readonly isComplete: boolean;
   open(channel: DataChannel): void;
   take(frame: FileFrame): void | Promise<void>;
   takeBytes(bytes: Bytes): void | Promise<void>;
-  /** Nothing of it may happen afterwards. */
+  /** Ends the transfer; callbacks still on their way do nothing. */
   stop(): void;
 }

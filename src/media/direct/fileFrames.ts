@@ -1,4 +1,4 @@
-// What the two ends of a file channel say to one another beside the bytes: one JSON text for each frame.
+// Control frames on a file channel, each a JSON text. The file's bytes travel beside them, as binary messages.
 import { fields, maybe, type ReadBy, type Reader, text } from '../../gateway/readers';
 import { jsonObject } from '../../vocabulary/jsonObject';
 
@@ -8,15 +8,15 @@ const offset: Reader<number> = (value) =>
   Number.isSafeInteger(value) && Number(value) >= 0 ? Number(value) : undefined;
 
 const readers = {
-  /** The sender: this is the file. */
+  /** From the sender: announces the file. */
   meta: fields({ transferId: text, size, sha256: text, name: maybe(text), mime: maybe(text) }),
-  /** The receiver: send from this byte on. */
+  /** From the receiver: send from this byte on. */
   resume: fields({ offset }),
-  /** The sender: that was all. */
+  /** From the sender: all bytes were sent. */
   eof: fields({}),
-  /** The receiver: the file is sound, and kept. */
+  /** From the receiver: the file is complete, checked and stored. */
   done: fields({}),
-  /** Either: it won't do. */
+  /** From either device: the transfer has failed. */
   abort: fields({ reason: maybe(text) }),
 };
 
@@ -26,7 +26,7 @@ export type FileMeta = Extract<FileFrame, { t: 'meta' }>;
 
 export const encodeControlFrame = (frame: FileFrame): string => JSON.stringify(frame);
 
-/** Null for anything else. */
+/** Null for a text that is no valid control frame. */
 export function decodeControlFrame(message: string): FileFrame | null {
   const value = jsonObject(message);
   const type = value?.t;
@@ -44,6 +44,6 @@ const ABORT_REASONS = [
 ] as const;
 export type AbortReason = (typeof ABORT_REASONS)[number];
 
-/** For the log, which takes no text that somebody else made up. */
+/** For the log, which never repeats text that came from outside. */
 export const abortReasonLabel = (reason: string): string =>
   (ABORT_REASONS as readonly string[]).includes(reason) ? reason : 'other';

@@ -5,18 +5,18 @@ import type { FileFrame, FileMeta } from './fileFrames';
 
 export interface ReceiveOptions extends TransferredFile {
   readonly role: 'receive';
-  /** Prepares the place, and says how many bytes are there already. */
+  /** Opens the partial file, and gives how many bytes of it are stored already. */
   getResumeOffset(): Promise<number>;
   writeChunk(bytes: Bytes): void | Promise<void>;
-  /** The SHA-256 of all that is there, in lower-case hex. */
+  /** The SHA-256 of all bytes stored, in lower-case hex. */
   hashReceived(): Promise<string>;
-  /** Puts the sound file where it belongs. */
+  /** Puts the complete file, whose hash was right, into the store. */
   finalize(): Promise<void>;
   /** The name and type that the sender gives the file. */
   onMeta?(meta: Pick<FileMeta, 'name' | 'mime'>): void;
 }
 
-/** Asks for what is missing, and says "done" only for the very file that was agreed on. */
+/** Asks for the missing bytes, and answers `done` only when the file has the hash that was agreed on. */
 export class FileReceiver implements FileEnd {
   private isStreaming = false;
   private isStopped = false;
@@ -62,7 +62,7 @@ export class FileReceiver implements FileEnd {
     if (meta.transferId !== transferId) {
       throw new FileChannelError('protocol', false, 'meta transferId mismatch');
     }
-    // It is repeated until the first answer has arrived.
+    // The sender repeats `meta` until the first answer arrives.
     if (this.isStreaming) return;
     if (meta.size !== size || meta.sha256 !== sha256) {
       throw new FileChannelError('protocol', false, 'meta does not match this transfer');

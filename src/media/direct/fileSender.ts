@@ -6,7 +6,7 @@ import type { FileEnd, FileLine, TransferredFile } from './fileEnds';
 import type { FileFrame } from './fileFrames';
 
 const FILE_CHUNK_SIZE = 65_536;
-/** How much may wait in the channel, whatever the file's size; then it runs down to the low mark. */
+/** Bytes in the channel's send buffer: sending pauses at the high mark, and goes on at the low one. */
 const BUFFER_HIGH_WATER = 4_194_304;
 const BUFFER_LOW_WATER = 1_048_576;
 const DRAIN_POLL_MS = 100;
@@ -15,15 +15,15 @@ export interface SendOptions extends TransferredFile {
   readonly role: 'send';
   readonly fileName?: string | undefined;
   readonly mime?: string;
-  /** The largest message that carries bytes. */
+  /** The largest binary message, in bytes. */
   readonly chunkSize?: number;
-  /** How often the file is announced until the other end answers; once when left out. */
+  /** How often `meta` is repeated until the receiver answers; sent once when left out. */
   readonly repeatMetaMs?: number;
   /** At most `length` bytes from `offset` on. */
   readChunk(offset: number, length: number): Promise<Bytes>;
 }
 
-/** Announces the file, and sends it from the byte that the other end asks for. */
+/** Announces the file, and sends it from the byte that the receiver asks for. */
 export class FileSender implements FileEnd {
   private channel: DataChannel | null = null;
   private offset = 0;
@@ -67,7 +67,7 @@ export class FileSender implements FileEnd {
         this.isStreaming = true;
         this.offset = Math.min(frame.offset, this.options.size);
         this.stopMeta?.();
-        // The buffer runs down by itself, also when nothing is left to put into it.
+        // The send buffer empties by itself, also after the last byte was put into it; so progress is polled.
         this.stopPoll = this.line.clock.setTicker(DRAIN_POLL_MS, () => {
           this.line.progress();
           if (this.backlog <= BUFFER_LOW_WATER) this.goOn?.();

@@ -2,13 +2,13 @@ import { type Bytes, hexOf } from '../../e2e/bytes';
 import { type BulkHash, startBulkHash } from '../../platform/bulkCrypto';
 import type { Folder } from '../../platform/files';
 
-/** What is lost at most when the line breaks or the app ends. */
+/** The file is written to disk in parts of this size: no more is lost when the connection breaks or the app ends. */
 const PART_BYTES = 1_048_576;
 
 const partName = (name: string, part: number) => `${name}/${part}`;
 const partSize = (size: number, part: number) => Math.min(PART_BYTES, size - part * PART_BYTES);
 
-/** How many parts of such a file lie on the disk, from the first on. */
+/** How many parts of the file are complete on the disk, counted from the first. */
 function partsOnDisk(folder: Folder, name: string, size: number): number {
   let part = 0;
   while (partSize(size, part) > 0 && folder.stat(partName(name, part))?.size === partSize(size, part)) part++;
@@ -18,7 +18,7 @@ function partsOnDisk(folder: Folder, name: string, size: number): number {
 export const bytesOnDisk = (folder: Folder, name: string, size: number): number =>
   Math.min(partsOnDisk(folder, name, size) * PART_BYTES, size);
 
-/** A file that comes in parts, each on the disk as soon as it is whole, so that a later try goes on from there. */
+/** A file received in parts, each written to disk once it is complete, so that a later try can resume. */
 export class PartialFile {
   private hash: BulkHash | null = null;
   private part: Bytes | null = null;
@@ -35,7 +35,7 @@ export class PartialFile {
     return Math.min(this.parts * PART_BYTES, this.size) + this.filled;
   }
 
-  /** Gives how many bytes there are already. */
+  /** Reads the parts on the disk into the hash; gives how many bytes they hold. */
   async resume(): Promise<number> {
     const { folder, name, size } = this;
     await folder.ready;
@@ -67,7 +67,7 @@ export class PartialFile {
     }
   }
 
-  /** The SHA-256 of all that is there; nothing can be written afterwards. */
+  /** The SHA-256 of all bytes so far; nothing can be written afterwards. */
   async digest(): Promise<string> {
     const { hash } = this;
     this.hash = null;
@@ -75,12 +75,12 @@ export class PartialFile {
     return hexOf(await hash.digest());
   }
 
-  /** To be called at the end, whatever became of it. What lies on the disk stays there. */
+  /** Releases the hash, after a success as after a failure. The parts on the disk stay. */
   close(): void {
     this.digest().catch(() => {});
   }
 
-  /** The whole file, without reading it. */
+  /** The parts as one `Blob`, without reading them. */
   async contents(): Promise<Blob> {
     const parts: Blob[] = [];
     for (let part = 0; part < this.parts; part++) {

@@ -2,7 +2,7 @@ import type { Bytes } from '../../e2e/bytes';
 
 const BLOCK_BYTES = 1_048_576;
 
-/** Reads a file in blocks, for somebody who asks for one small piece after the other. */
+/** Reads a file in large blocks, for a caller that asks for small pieces in order. */
 export function readAhead(file: Blob): (offset: number, length: number) => Promise<Bytes> {
   let block: Bytes = new Uint8Array(0);
   let start = 0;

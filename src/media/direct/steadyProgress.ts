@@ -2,7 +2,7 @@ import type { Cancel, Clock } from '../../platform/clock';
 import { etaEstimator } from '../../vocabulary/files/eta';
 
 const STEP_MS = 150;
-/** After this long without a word nobody can say how long it will take. */
+/** After this long without progress, no remaining time is given. */
 const ETA_SILENCE_MS = 4000;
 
 export interface SteadyProgress {
@@ -10,7 +10,7 @@ export interface SteadyProgress {
   stop(): void;
 }
 
-/** Tells of a transfer's progress no more often than a screen needs, with the seconds that are left. */
+/** Reports a transfer's progress no more often than a screen needs, with the seconds that are left. */
 export function steadyProgress(
   clock: Clock,
   bytes: number,

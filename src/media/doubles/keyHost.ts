@@ -8,7 +8,7 @@ import {
 } from '../../e2e/mediaKeys/mediaWrap';
 import type { DeviceKeyHost } from '../types';
 
-/** A device's keys, which end with the test. */
+/** A device key pair in memory, for one test. */
 export function createKeyHost(): DeviceKeyHost {
   const { secretKey, publicKey } = generateDeviceKeyPair();
   return {

@@ -3,7 +3,7 @@ import { createFakeClock } from '../../platform/doubles/clock';
 import { createMediaSync, type MediaSyncOptions } from '../sync/mediaSync';
 import type { DeviceKeyHost, EvidenceHost, MediaHolder } from '../types';
 
-/** The media synchroniser by itself, with the server, the hosts and the time in the hands of the test. */
+/** The media synchroniser alone; the test plays the server, the hosts and the clock. */
 export function startMediaSync(options: Partial<MediaSyncOptions> = {}) {
   const clock = createFakeClock();
   const sent: Frame[] = [];
@@ -35,7 +35,7 @@ export function startMediaSync(options: Partial<MediaSyncOptions> = {}) {
     clock,
     deliver,
     reset: sync.reset,
-    /** What was sent since the last look. */
+    /** The frames sent since the last call. */
     take: () => sent.splice(0),
     connect: (fields: object = {}) =>
       deliver('auth-ok', { sessionId: 's', features: { deviceKeys: true }, ...fields }),

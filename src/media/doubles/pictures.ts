@@ -1,4 +1,4 @@
-/** The beginning of a PNG that says how large it is, and nothing to see. */
+/** The header of a PNG with its width and height, without a picture. */
 export function fakePicture(w: number, h: number, length = 40): Blob {
   const view = new DataView(new ArrayBuffer(Math.max(length, 24)));
   view.setUint32(0, 0x89504e47);

@@ -2,7 +2,7 @@ import type { Frame } from '../../gateway/contracts';
 import type { Socket } from '../../platform/socket';
 
 export interface RoomSocket extends Socket {
-  /** The line breaks. The room may notice that only when the same participant joins again. */
+  /** Breaks the connection. Unless `isNoticed`, the server learns of it only when the same participant joins again. */
   break(isNoticed: boolean): void;
 }
 
@@ -14,7 +14,7 @@ interface Member {
   readonly hear: (frame: Frame) => void;
 }
 
-/** A server that has nothing but rooms, for tests that bring their own devices. */
+/** A server with signaling rooms and nothing else, for tests that bring their own devices. */
 export function createFakeRooms(delay: () => Promise<void> = async () => {}): (url: string) => RoomSocket {
   const inside = new Set<Member>();
   let joined = 0;
@@ -35,7 +35,7 @@ export function createFakeRooms(delay: () => Promise<void> = async () => {}): (u
       for (const other of othersOf(member)) other.hear({ type, id: member.id });
     };
     const join = ({ room, clientId, name, protocol }: Frame) => {
-      // Ids come in no order.
+      // Not in the order of joining: nothing may depend on the order of ids.
       const id = `peer ${String((++joined * 617) % 1000).padStart(3, '0')}`;
       const member = { id, room, clientId, card: { id, name, clientId, protocol }, hear } as Member;
       for (const before of inside) {

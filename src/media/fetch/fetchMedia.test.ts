@@ -15,7 +15,7 @@ afterEach(() => vi.restoreAllMocks());
 
 const URL = 'https://files.example/a';
 
-/** A picture of somebody else's that lies on the server, and this device's way to it. */
+/** A friend's picture on the server, and all that a download of it needs. */
 async function start({ contents = fakePicture(10, 10, 900), boundTo = 'a' } = {}) {
   const clock = createFakeClock();
   const folder = createMemoryFolder();
@@ -61,7 +61,7 @@ test('an attachment comes into the store once, by an address that may have to be
   expect([requestUrl.mock.calls.length, folder.names()]).toEqual([2, ['received/a.png']]);
 });
 
-test('a copy that another device served again is told of when it is bad', async () => {
+test('a bad copy that another device has uploaded is reported', async () => {
   const { fetchIt, requestUrl, reportBadReserve, url } = await start({ boundTo: 'reserve' });
   requestUrl.mockResolvedValue({ ...url, servedAs: 'other' });
   expect(await fetchIt()).toEqual({ outcome: 'retry' });
@@ -78,7 +78,7 @@ test('a full device says so, and fetches the attachment once there is room', asy
   expect(await fetchIt()).toEqual({ outcome: 'ready' });
 });
 
-test('what the server, the sender or the line does wrong ends as it should', async () => {
+test('each error of the server, the sender or the connection gives its own outcome', async () => {
   const { fetchIt, requestUrl, reportBadReserve, url, transfers, store } = await start();
   expect(await fetchIt({ mime: 'application/pdf' })).toEqual({ outcome: 'failed' });
   expect(await fetchIt({ bytes: 9_000_000 })).toEqual({ outcome: 'failed' });

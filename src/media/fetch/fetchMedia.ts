@@ -28,10 +28,10 @@ export interface FetchHosts {
   readonly store: Pick<LocalMediaStore, 'ready' | 'intake' | 'hasLocal'>;
 }
 
-/** A picture's tile tries again by itself, and others wait for its turn meanwhile. */
+/** Fewer attempts for a picture: its tile retries by itself, and other pictures wait for their turn meanwhile. */
 const IMAGE_PATIENCE = 3;
 
-/** Plain http is for a server on this very machine. */
+/** Pictures come over https; plain http is only for a server on this machine. */
 function isSafeForPictures(address: string): boolean {
   const url = parseUrl(address);
   return url?.protocol === 'https:' || (url?.protocol === 'http:' && isLoopbackHost(url.hostname));
@@ -43,7 +43,7 @@ const sourceOf = ({ url, mediaId, servedAs, keyEnvelope }: MediaUrl): CipherSour
   keyEnvelope,
 });
 
-/** Brings an attachment into the store of this device. Never rejects. */
+/** Downloads an attachment into this device's store. Never rejects. */
 export async function fetchMedia(
   attachment: Attachment,
   bucket: LiveBucket,
@@ -93,7 +93,7 @@ export async function fetchMedia(
     log.warn(`[media] could not fetch ${mediaId}:`, error);
     if (error instanceof EnvelopeError && servedAs) sync.reportBadReserve(mediaId);
     if (isDiskFull(error)) return { outcome: 'disk-full' };
-    // What was damaged on its way may arrive whole the next time, and a picture's tile sees to that.
+    // A damaged download may arrive intact next time: the tile of a picture retries by itself, a file's doesn't.
     const isFinal = error instanceof StoreRefusal || (error instanceof EnvelopeError && !isImage);
     return { outcome: isFinal ? 'failed' : 'retry' };
   }

@@ -1,10 +1,10 @@
-// What is being fetched into this device's store, for everybody who shows it.
+// Downloads into this device's store, shared by all who show the same item.
 import { createStore, type Readable } from '../../state/store';
 import type { Attachment, MediaLoadOutcome } from '../../vocabulary/files/media';
 import { withKey, withoutKey } from '../../vocabulary/maps';
 import type { LiveBucket, WorkOptions } from '../types';
 
-/** A phone's line brings one screen of pictures soonest when it brings a few at a time. */
+/** A phone's connection brings a screen of pictures soonest with a few downloads at a time. */
 const PICTURES_AT_ONCE = 4;
 
 interface Load {
@@ -13,7 +13,7 @@ interface Load {
   readonly run: (options: WorkOptions) => Promise<MediaLoadOutcome>;
   readonly settle: (outcome: MediaLoadOutcome) => void;
   readonly outcome: Promise<MediaLoadOutcome>;
-  /** How many still want it; a load that waits for its turn goes with the last of them. */
+  /** How many callers still need it. A download that hasn't begun is dropped when the last of them leaves. */
   wanted: number;
   started: boolean;
 }
@@ -26,17 +26,17 @@ export type FetchOne = (
 
 export class Loads {
   private readonly loads = new Map<string, Load>();
-  /** Pictures that wait for their turn. The last asked for is looked at now, and comes first. */
+  /** Ids of the pictures that wait for a download. The last one requested is on the screen now, and comes first. */
   private waiting: string[] = [];
   private pictures = 0;
   private readonly store = createStore<ReadonlyMap<string, number>>(new Map());
 
-  /** How far each file is, from 0 to 1, in whole hundredths. Pictures come without. */
+  /** Progress of each file, from 0 to 1 in steps of 0.01, by media id. Pictures have none. */
   readonly progress: Readable<ReadonlyMap<string, number>> = this.store;
 
   constructor(private readonly fetchOne: FetchOne) {}
 
-  /** Joins a load of the same item. `signal`: this caller no longer wants it. */
+  /** Shares the download with earlier callers for the same item. `signal`: this caller no longer needs it. */
   ensure(attachment: Attachment, bucket: LiveBucket, signal?: AbortSignal): Promise<MediaLoadOutcome> {
     if (signal?.aborted) return Promise.resolve({ outcome: 'cancelled' });
     const { mediaId } = attachment;
@@ -86,7 +86,7 @@ export class Loads {
     if (load.wanted === 0 && !load.started) this.drop(mediaId, load);
   }
 
-  /** A new load of the same item may begin at once; this one ends unshared. */
+  /** Forgets the download before it has ended, so that the same item can be requested again at once. */
   private drop(mediaId: string, load: Load): void {
     this.forget(mediaId, load);
     load.ending.abort();

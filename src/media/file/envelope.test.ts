@@ -38,7 +38,7 @@ function open(cipher: Bytes, size: number, id = 'media-1', key = contentKey) {
   return run(cipher, { ...decryptor, step: decryptor.decryptChunk });
 }
 
-/** The format once more, by another library and with nothing shared. */
+/** The same format written with another library, sharing no code with the app. */
 function sealElsewhere(plain: Bytes, id: string): Bytes {
   const count = Math.max(1, Math.ceil(plain.length / CHUNK));
   const aad = concat(utf8('rozerivu-file-v1'), Uint8Array.of(0, id.length), utf8(id), u32be(CHUNK));
@@ -52,7 +52,7 @@ function sealElsewhere(plain: Bytes, id: string): Bytes {
   );
 }
 
-test('files of every length come out as they went in, in the one format', async () => {
+test('files of every length are decrypted to what they were, and match the format', async () => {
   for (const size of [0, 1, CHUNK - 1, CHUNK, CHUNK + 1, 2 * CHUNK, 3 * CHUNK - 5]) {
     const plain = randomBytes(size);
     const cipher = await seal(plain);

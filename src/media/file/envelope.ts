@@ -13,9 +13,9 @@ import { randomBytes } from '../../platform/random';
 
 /** Every chunk of the ciphertext is longer than its plaintext by this much. */
 const TAG_BYTES = 16;
-/** Small enough for a phone to decrypt one without WebCrypto between two frames. */
+/** Small enough for a phone without WebCrypto to decrypt a chunk between two frames on the screen. */
 export const DEFAULT_CHUNK_SIZE = 256 * 1024;
-/** Nobody can be made to open millions of tiny chunks. */
+/** A limit for key envelopes from outside: a tiny chunk size would mean millions of chunks. */
 const MAX_CHUNKS = 65_536;
 const FORMAT = 'rozerivu-file-v1';
 
@@ -46,7 +46,10 @@ export function chunkCountForSize(size: number, chunkSize: number): number {
 export const ciphertextTotalSize = (size: number, chunkSize: number): number =>
   size + TAG_BYTES * chunkCountForSize(size, chunkSize);
 
-/** Binds every chunk to its file and its place, for both directions: the n-th call is the n-th chunk. */
+/**
+ * Encrypts or decrypts the chunks of a file in order. Each is bound to the file and its place: the n-th call takes the
+ * n-th chunk.
+ */
 function createChunkRun(transferId: string, size: number, { key, chunkSize }: ContentKey) {
   const count = chunkCountForSize(size, chunkSize);
   const id = utf8(transferId);
@@ -96,7 +99,7 @@ export interface Decryptor {
   readonly chunkSize: number;
   /** How many bytes the next chunk must have; null when all are done. */
   nextLength(): number | null;
-  /** Rejects with an `EnvelopeError` unless this very chunk of this very file was sealed so. */
+  /** Rejects with an `EnvelopeError` unless this is the file's next chunk, unchanged. */
   decryptChunk(sealed: Bytes): Promise<Bytes>;
 }
 

@@ -13,7 +13,7 @@ const plain = randomBytes(SIZE);
 const sha256 = createHash('sha256').update(plain).digest('hex');
 const URL = 'https://files.example/1';
 
-/** A file that lies encrypted on a server, and what it takes to fetch it. */
+/** An encrypted file on a server, and what it takes to download it. */
 async function start() {
   const clock = createFakeClock();
   const folder = createMemoryFolder();
@@ -64,7 +64,7 @@ test('a server that ignores ranges, or has another copy by now, does no harm', a
 
   const other = await io.encryptToFile(new Blob([plain]), 'reserve-1');
   const url = 'https://files.example/again';
-  // Another copy can't be gone on with.
+  // A download can't resume with another copy.
   await io.putCipher(other.cipher, { url, headers: {} });
   faults({ breaksAt: 1_000_000 }, { status: 403 });
   const refresh = async () => ({ url, transferId: 'reserve-1', keyEnvelope: other.keyEnvelope });
@@ -73,7 +73,7 @@ test('a server that ignores ranges, or has another copy by now, does no harm', a
   await expect(receive({}, { ...source, transferId: 'reserve-1' })).rejects.toMatchObject({ kind: 'auth' });
 });
 
-test('what can never become the file is given up at once, and nothing of it stays', async () => {
+test('a failed download leaves no file, and ends at once where a retry is useless', async () => {
   const { receive, transfers, folder, faults, source, io, until } = await start();
   const whole = transfers.objects.get(URL)!;
   const put = (bytes: Uint8Array<ArrayBuffer>) => transfers.objects.set(URL, bytes);

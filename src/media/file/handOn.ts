@@ -2,7 +2,7 @@ import { openFile, saveFile } from '../../platform/handOver';
 import { log } from '../../platform/log';
 import { exportName, type SaveOutcome, viewType } from '../../vocabulary/files/handingOn';
 
-/** Has another app show the file, or the browser; false when there is none, or nothing that could. */
+/** Opens the file in another app or the browser; false when there is no file, or nothing that can show it. */
 export function showFile(file: Blob | null, name: string, mime: string): boolean {
   if (!file) return false;
   try {
@@ -14,7 +14,7 @@ export function showFile(file: Blob | null, name: string, mime: string): boolean
   }
 }
 
-/** Puts a copy where the person keeps such files; null stands for one that isn't here any more. */
+/** Saves a copy where the person keeps such files; `file` is null when it isn't on this device any more. */
 export function saveToDevice(file: Blob | null, name: string, mime: string): SaveOutcome {
   if (!file) return 'unavailable';
   try {

@@ -4,14 +4,14 @@ import type { PutGrant, WorkOptions } from '../types';
 import { eachPercent } from './percent';
 import { pause, watchForStall } from './stillness';
 
-/** The server may have to take the whole file over before it answers. */
+/** How long the server may take to answer after the last byte: it may have to store the whole file first. */
 const ANSWER_MS = 60_000;
 const RETRY_AFTER_MS = [1000, 3000] as const;
 
-/** Answers that another try may change. */
+/** Statuses after which a retry may succeed. */
 export const isPassingStatus = (status: number): boolean => status >= 500 || status === 408 || status === 429;
 
-/** How a server answers once the address it gave has run out. */
+/** Whether the address has expired, by the server's status. */
 export const isExpired = (status: number): boolean => status === 403 || status === 410;
 
 export const isSuccess = (status: number): boolean => status >= 200 && status < 300;

@@ -1,13 +1,13 @@
 import type { Bytes } from '../../e2e/bytes';
 
 export interface FileReading {
-  /** The next so many bytes. Rejects when the file is gone, or shorter than it was. */
+  /** The next `length` bytes. Rejects when the file is gone, or shorter than it was. */
   next(length: number): Promise<Bytes>;
-  /** To be called when no more is wanted. */
+  /** To be called after the last read, wherever that was. */
   end(): void;
 }
 
-/** Reads a file from its start on. As a stream it comes several times as fast as part by part. */
+/** Reads a file from its start as a stream, which is several times as fast as slice by slice. */
 export function startReading(file: Blob): FileReading {
   const reader = file.stream().getReader();
   let piece: Uint8Array = new Uint8Array(0);

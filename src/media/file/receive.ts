@@ -1,5 +1,5 @@
-// A download that is opened as it comes: a broken line costs nothing of what came, and the ciphertext never lies
-// on the disk.
+// Downloads are decrypted while they arrive: they resume after a lost connection, and the ciphertext is never written
+// to disk.
 import { type Bytes, hexOf } from '../../e2e/bytes';
 import { startBulkHash } from '../../platform/bulkCrypto';
 import type { Clock } from '../../platform/clock';
@@ -13,7 +13,7 @@ import { pause, watchForStall } from './stillness';
 const PATIENCE = 13;
 const LONGEST_WAIT_MS = 30_000;
 
-/** Turns the ciphertext, handed over in whatever pieces, into the file. */
+/** Decrypts the ciphertext, which arrives in pieces of any size, into the file. */
 function startOpening(
   { transferId, keyEnvelope }: CipherSource,
   expected: ExpectedFile,
@@ -29,7 +29,7 @@ function startOpening(
   return {
     total: decryptor.total,
     have: () => have,
-    /** False when a piece could not be used: then nothing can follow it. */
+    /** False after a piece that couldn't be decrypted or written: the download can't resume from there. */
     isSound: () => sound,
     async take(piece: Uint8Array): Promise<void> {
       sound = false;
@@ -43,7 +43,7 @@ function startOpening(
         have += part.length;
         if (filled < chunk.length) break;
         const plain = await decryptor.decryptChunk(chunk);
-        // The same memory serves every chunk but the last, shorter one.
+        // All chunks share one buffer, but for the last, shorter one.
         const next = decryptor.nextLength() ?? 0;
         if (next !== chunk.length) chunk = new Uint8Array(next);
         filled = 0;
@@ -72,7 +72,7 @@ export interface ReceiveHosts {
   createScratch(size: number): ScratchFile;
 }
 
-/** Gives the status of the answer. What came stays in the opening, however it ends. */
+/** Requests the missing bytes; gives the HTTP status. What arrived stays in `opening`, also after an error. */
 async function fetchRest(
   { clock, transfers }: ReceiveHosts,
   url: string,
@@ -86,7 +86,8 @@ async function fetchRest(
     const headers: Record<string, string> = from > 0 ? { Range: `bytes=${from}-` } : {};
     const { status, start, pieces } = await transfers.openDownload(url, { headers, signal: stall.signal });
     if (!isSuccess(status)) return status;
-    // A server that takes no ranges begins anew; one that doesn't say where it begins did as it was asked.
+    // How many bytes of the response are known already: a server without range requests starts at zero. If it doesn't
+    // say where it starts, it did as requested.
     let known = from - (start ?? from);
     if (known < 0) throw new Error('The server left something out');
     for await (const piece of pieces) {
@@ -95,7 +96,8 @@ async function fetchRest(
       stall.moved();
       onPiece();
     }
-    // The answer came to its end. Only a part that was asked for may end before the file does.
+    // The response has ended, and the file isn't complete. If the response was the whole file, or brought nothing, the
+    // ciphertext itself is too short.
     if (opening.have() < opening.total && (start === 0 || opening.have() === from)) {
       throw new EnvelopeError('shape', 'the ciphertext is truncated');
     }

@@ -3,15 +3,17 @@ import type { Folder } from '../../platform/files';
 import { randomUuid } from '../../platform/random';
 import type { ScratchFile } from '../types';
 
-/** What lies here belongs to nobody once the app has ended. */
+/** For temporary files. What an earlier run of the app left here is deleted. */
 const SCRATCH_FOLDER = 'scratch/';
-/** An ordinary picture would take longer to go to disk and back than to be sent. */
+/**
+ * Smaller files stay in memory: writing an ordinary picture to disk and reading it back takes longer than sending it.
+ */
 const IN_MEMORY_MAX = 2 * 1024 * 1024;
 
 export function createScratch(folder: Folder, expectedSize: number): ScratchFile {
   const name = expectedSize > IN_MEMORY_MAX ? SCRATCH_FOLDER + randomUuid() : null;
   const writer = name === null ? null : folder.openWriter(name);
-  // Heard of by the first write.
+  // The first write reports the error; this only prevents an unhandled rejection.
   writer?.catch(() => {});
   let pieces: Bytes[] = [];
   let whole: Blob | null = null;
@@ -50,7 +52,7 @@ export function createScratch(folder: Folder, expectedSize: number): ScratchFile
   };
 }
 
-/** Opens the folder when it is first needed, and clears what an earlier run of the app left half done. */
+/** Gives the media folder; the first call deletes the temporary files of an earlier run of the app. */
 export function sweptOnce(open: () => Folder): () => Folder {
   let swept = false;
   return () => {

@@ -1,12 +1,12 @@
 import type { Clock } from '../../platform/clock';
 
-/** A line that died without a word looks like a slow one until this long has brought nothing. */
+/** A transfer without progress for this long is given up: its connection may have died without an error. */
 const STALL_MS = 30_000;
 
 export interface StallWatch {
-  /** Aborted with the caller's own, or when the time runs out. */
+  /** Aborts with the caller's signal, or when the transfer stalls. */
   readonly signal: AbortSignal;
-  /** Something has come: the time for the next thing begins anew. */
+  /** Tells of progress, which restarts the timeout. */
   moved(nextWithinMs?: number): void;
   end(): void;
 }
@@ -26,7 +26,7 @@ export function watchForStall(clock: Clock, signal?: AbortSignal): StallWatch {
   };
 }
 
-/** Rejects with the signal's reason when it is aborted meanwhile. */
+/** Waits; rejects with the signal's reason if it aborts meanwhile. */
 export function pause(clock: Clock, ms: number, signal?: AbortSignal): Promise<void> {
   return new Promise((resolve, reject) => {
     const leave = () => {
@@ -42,7 +42,7 @@ export function pause(clock: Clock, ms: number, signal?: AbortSignal): Promise<v
   });
 }
 
-/** Rejects at once when the signal is aborted, whatever the answer is still waiting for. */
+/** Rejects as soon as the signal aborts, without waiting for `answer`. */
 export function unlessAborted<T>(answer: Promise<T>, signal: AbortSignal | undefined): Promise<T> {
   if (!signal) return answer;
   return new Promise((resolve, reject) => {

@@ -3,7 +3,7 @@ import { KeptValue } from '../../state/keptValue';
 import { createStore } from '../../state/store';
 import { createStoreCell } from '../../state/storeCell';
 
-/** Far more than can be on their way when the app ends. */
+/** Far more than the uploads that can be running when the app ends. */
 const MOST = 50;
 
 function parse(text: string | null): readonly string[] {
@@ -11,7 +11,7 @@ function parse(text: string | null): readonly string[] {
   return Array.isArray(stored) ? stored.filter((id) => typeof id === 'string') : [];
 }
 
-/** The transfers that this phone was the last to send, so that its next start knows which of them ended with it. */
+/** Ids of the last transfers sent from this phone, by which its next start knows the uploads that were cut off. */
 export class BegunUploads {
   private readonly kept: KeptValue<readonly string[]>;
 

@@ -15,7 +15,7 @@ beforeEach(() => {
 
 const plan = new File(['the plan'], 'plan.txt', { type: 'text/plain' });
 
-/** A phone whose server is the test; what goes up lies in `web`. */
+/** A phone for which the test plays the server; `web` holds what was uploaded. */
 function startPhone({
   web = new Map<string, Blob>(),
   selfId = 'ada',
@@ -84,7 +84,7 @@ function startPhone({
 
 type Phone = ReturnType<typeof startPhone>;
 
-/** Ada offers a file, and the server gives the transfer its id. */
+/** Ada offers a file, and the server answers with the transfer's id. */
 async function offer(ada: Phone, transferId = 't') {
   const sending = ada.files().sendFile('ben');
   const { type: _, toUserId, ...file } = await ada.next('file-offer');
@@ -104,7 +104,7 @@ test('a file goes to the server sealed, and to the friend’s phone whole', asyn
   await ada.say('file-relay-grant', { transferId: 't', url: 'late', headers: {} });
   expect(ada.view()).toMatchObject({ phase: 'ready', progress: 1 });
   expect(await ada.web.get('up')!.text()).not.toContain('plan');
-  // The word may have been lost with its line.
+  // `file-relay-done` may have been lost when the connection broke.
   await ada.signIn();
   expect(await ada.next('file-relay-done')).toMatchObject(done);
 
@@ -126,7 +126,7 @@ test('a file goes to the server sealed, and to the friend’s phone whole', asyn
     true,
     false,
   ]);
-  // Neither that word may have arrived.
+  // `file-relay-ack` may have been lost too.
   await ben.say('file-relay-in', waiting);
   await ben.next('file-relay-ack');
   expect(ben.view()!.phase).toBe('completed');
@@ -141,7 +141,7 @@ test('every file is offered with a type', async () => {
   expect(await offer(ada, 'u')).toMatchObject({ mime: 'application/octet-stream' });
 });
 
-test('a file can be fetched by who opened the conversation while it went up', async () => {
+test('a file can be downloaded by a friend who opened the conversation during its upload', async () => {
   const ada = startPhone();
   const ben = startPhone({ selfId: 'ben' });
   const file = await offer(ada);
@@ -153,7 +153,7 @@ test('a file can be fetched by who opened the conversation while it went up', as
   expect(ben.view()!.phase).toBe('uploading');
   await ben.say('file-relay-in', { ...done, ...file, fromUserId: 'ada' });
   expect(ben.view()!.phase).toBe('ready');
-  // The word that it is up was lost with its line, and the server answers before it hears of it again.
+  // `file-relay-done` was lost, and the server sends the history before it hears of the upload again.
   await ada.say('dm-history', { withUserId: 'ben', ...history });
   expect(ada.view()!.phase).toBe('ready');
 });
@@ -200,7 +200,7 @@ test('whoever sends a file hears when it doesn’t go out', async () => {
   ada.line.isLive = false;
   expect(await ada.files().sendFile('ben')).toBe('offline');
 
-  // The offer went into a dying line; its late answer must not send what the person has given up.
+  // The connection died with the offer; its late answer must not send what the person has given up.
   ada.line.isLive = true;
   const sending = ada.files().sendFile('ben');
   const { type: _, ...lost } = await ada.next('file-offer');
@@ -216,7 +216,7 @@ test('whoever sends a file hears when it doesn’t go out', async () => {
     await ada.clock.advance(5000);
     expect(ada.view()).toMatchObject({ phase: 'failed', error: 'Upload failed.' });
   });
-  // Nor does the friend go on waiting for it.
+  // The friend must not go on waiting for the file.
   expect(await ada.next('file-cancel')).toMatchObject({ transferId: 't' });
   await ada.say('file-closed', { transferId: 't', reason: 'cancelled' });
   expect(ada.view()).toMatchObject({ phase: 'failed', error: 'Upload failed.' });
@@ -236,7 +236,7 @@ test('an upload that the end of the app cut off is cancelled, and one of another
   expect(ada.sent).toEqual([]);
 });
 
-test('with the account goes all that was under way', async () => {
+test('a sign-out ends all transfers', async () => {
   const ada = startPhone();
   const sending = ada.files().sendFile('ben');
   ada.reset();

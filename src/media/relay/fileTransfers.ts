@@ -36,7 +36,7 @@ export interface FileTransferHosts extends Pick<GatewayBase, 'sender' | 'awaitLi
   readonly holds: TransferHolds;
   readonly pickers: Pickers;
   readonly begun: Pick<BegunUploads, 'note' | 'has'>;
-  /** The largest file that the server passes on; 0 where it passes none. */
+  /** The largest file that the server relays, in bytes; 0 when it relays none. */
   readonly serverLimit: () => number;
   /** When the newest message with this friend was sent. */
   readonly newestTs: (userId: string) => number;
@@ -48,14 +48,14 @@ interface Offer {
   readonly sha256: string;
   readonly toUserId: string;
   readonly key: string;
-  /** The person has been told that it didn't go out. */
+  /** The person was told that the offer failed. If the server answers it later, the transfer is cancelled. */
   givenUp: boolean;
 }
 
-/** This phone's end of a file that it sends. */
+/** What this phone needs to send a file. */
 interface Outgoing {
   readonly file: File;
-  /** Set once it is on the server. */
+  /** Set once the ciphertext is on the server. */
   sealed?: SealedUpload;
 }
 
@@ -65,7 +65,7 @@ function failureOf(error: unknown): string {
   return isCorrupted ? 'File was corrupted.' : 'Download failed.';
 }
 
-/** Files that go from phone to phone by an agreement of their own. */
+/** Accepts and confirms files that go directly from phone to phone. */
 interface DirectOffers {
   acceptOffer(transferId: string): void;
   sendFileComplete(transferId: string, ok: boolean): void;
@@ -81,7 +81,7 @@ export function createFileTransfers(hosts: FileTransferHosts) {
     nowWith: (userId) => Math.max(clock.now(), newestTs(userId)),
   });
   const offers = new Set<Offer>();
-  /** What the server says of files that wait there for this account. */
+  /** What the server told about the files that wait there for this account, by transfer id. */
   const announced = new Map<string, ExpectedFile & { readonly keyEnvelope: string }>();
   const echoes = new Waiters<boolean, SentBy<typeof fileSends>>({ ...hosts, send });
   const addresses = new Waiters<string | null, SentBy<typeof fileSends>>({ ...hosts, send });
@@ -114,13 +114,13 @@ export function createFileTransfers(hosts: FileTransferHosts) {
         board.change(transferId, { phase: 'ready', progress: 1 });
       },
       () => {
-        // The friend would wait for it, and the server say for days that it is on its way.
+        // Otherwise the friend would wait for the file, and the server show it as on its way for days.
         send({ type: 'file-cancel', transferId });
         return { phase: 'failed', error: 'Upload failed.' };
       },
     );
 
-  /** Nobody goes on with what the end of the app cut off, and the friend would wait for it. */
+  /** Cancels an upload that was cut off when the app ended: nothing resumes it, and the friend would wait for it. */
   async function endCutOff({ transferId }: TransferRecord): Promise<void> {
     const isCutOff = () => {
       const phase = board.viewOf(transferId)?.phase;
@@ -144,7 +144,7 @@ export function createFileTransfers(hosts: FileTransferHosts) {
     const offer: Offer = { file, sha256, toUserId, key: `${++offered}`, givenUp: false };
     offers.add(offer);
     const { name, size } = file;
-    // Of many kinds of files the system knows no type.
+    // The system knows no type for many kinds of files.
     const mime = normalizeFileMime(file.type);
     const isOut = await echoes.ask(offer.key, {
       frame: { type: 'file-offer', toUserId, name, size, mime, mode: 'relay', sha256 },
@@ -158,7 +158,7 @@ export function createFileTransfers(hosts: FileTransferHosts) {
     return 'offline';
   }
 
-  /** The answer to an offer carries no word of it but the file itself. */
+  /** The server's answer to an offer has no request id, so the offer is found by the file's hash. */
   function takeOffer(sha256: string, toUserId: string): Offer | undefined {
     const same = [...offers].filter((offer) => offer.sha256 === sha256 && offer.toUserId === toUserId);
     const found = same.find(({ givenUp }) => !givenUp) ?? same[0];
@@ -168,7 +168,7 @@ export function createFileTransfers(hosts: FileTransferHosts) {
 
   // ---- receiving ----
 
-  /** An address is good for a while, so it is asked for when it is needed. */
+  /** The address of a download expires, so it is requested when it is needed. */
   async function sourceOf(transferId: string): Promise<CipherSource | null> {
     const url = await addresses.ask(transferId, {
       frame: { type: 'file-relay-fetch', transferId },
@@ -205,7 +205,7 @@ export function createFileTransfers(hosts: FileTransferHosts) {
         }
         confirm(transferId);
       },
-      // It waits on the server as before, so the person may try again.
+      // The file is still on the server, so the person can try again.
       (error) => ({
         phase: 'ready',
         progress: 0,
@@ -251,7 +251,7 @@ export function createFileTransfers(hosts: FileTransferHosts) {
 
   const handlers: Handlers<typeof transferFrames> = {
     'auth-ok'() {
-      // What was said into the line that broke may never have arrived.
+      // Frames sent just before the connection broke may not have arrived.
       for (const [transferId, own] of board.idle()) {
         if (own.sealed) sayDone(transferId, own.sealed);
         else askGrant(transferId, own);
@@ -283,7 +283,7 @@ export function createFileTransfers(hosts: FileTransferHosts) {
     },
     'file-session': ({ transferId }) => board.change(transferId, { phase: 'connecting' }, true),
     'file-closed'({ transferId, reason }) {
-      // This phone gave it up by itself, and the person shall read why.
+      // This phone cancelled the transfer after a failure, which the person must still see.
       if (reason === 'cancelled' && board.viewOf(transferId)?.phase === 'failed') return;
       const phase = closedReasonToPhase(reason);
       board.change(transferId, {
@@ -296,7 +296,7 @@ export function createFileTransfers(hosts: FileTransferHosts) {
 
     'file-relay-grant'({ transferId, url, headers }) {
       const own = board.ownOf(transferId);
-      // A question that was asked twice has two answers.
+      // A repeated request brings a second grant.
       if (own?.sealed) return;
       board.change(transferId, { phase: 'uploading' }, true);
       if (own) void upload(transferId, own, { url, headers });
@@ -305,13 +305,13 @@ export function createFileTransfers(hosts: FileTransferHosts) {
       const { transferId, fromUserId, size, sha256, keyEnvelope } = frame;
       announced.set(transferId, { bytes: size, sha256, keyEnvelope });
       const phase = board.viewOf(transferId)?.phase ?? 'offered';
-      // After each reconnect the server names all that still waits there, also what is just coming.
+      // After each reconnect the server lists all files that wait there, also one that is being downloaded.
       if (['offered', 'uploading', 'ready', 'failed'].includes(phase)) {
         board.begin({ ...frame, mode: 'relay' }, 'incoming', fromUserId, 'ready');
       }
       const { signal } = account;
       void store.ready.then(() => {
-        // The word that it has arrived was lost.
+        // The file is stored already: the server missed the confirmation.
         if (!signal.aborted && store.receivedFiles.has(transferId)) confirm(transferId);
       });
     },

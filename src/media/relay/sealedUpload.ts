@@ -7,7 +7,7 @@ export interface SealedUpload {
   readonly keyEnvelope: string;
 }
 
-/** Encrypts a file and brings it to the server; each is half of the progress. */
+/** Encrypts a file and uploads it; each step is half of the progress. */
 export async function uploadSealed(
   io: Pick<RelayFileIo, 'encryptToFile' | 'putCipher'>,
   file: Blob,

@@ -15,24 +15,24 @@ import type { TransferHolds } from '../service/transferHolds';
 
 interface TransfersState {
   readonly views: TransferViews;
-  /** What this phone moves, or would move when its time comes. */
+  /** Ids of the transfers that this phone is working on, or will work on once the server lets it. */
   readonly running: ReadonlySet<string>;
 }
 
 export interface BoardHosts {
   readonly holds: TransferHolds;
   readonly selfId: () => string;
-  /** The time that a new transfer with this person is shown with. */
+  /** The time to show for a new transfer with this person, in ms since 1970. */
   readonly nowWith: (userId: string) => number;
 }
 
 type AnnouncedFile = Pick<TransferView, 'transferId' | 'name' | 'size' | 'mime' | 'sha256' | 'mode'>;
 
-/** The transfers as they are shown, and this phone's work on them, which ends with its transfer. */
+/** The transfers as they are shown, and this phone's jobs for them. A job is aborted when its transfer ends. */
 export class TransferBoard<Own extends object> {
   readonly store = createStore<TransfersState>({ views: new Map(), running: new Set() });
   private readonly jobs = new Map<string, AbortController>();
-  /** What this phone has in hand for transfers that it may still work on. */
+  /** What this phone keeps for the transfers that it may still work on, by transfer id. */
   private readonly owned = new Map<string, Own>();
   readonly get = this.store.get;
 
@@ -42,7 +42,7 @@ export class TransferBoard<Own extends object> {
     return this.get().views.get(transferId);
   }
 
-  /** What has ended goes no further here. */
+  /** Also aborts the jobs of transfers that have ended. */
   setViews(views: TransferViews): void {
     patch(this.store, { views });
     const isOver = (transferId: string) => {
@@ -81,7 +81,8 @@ export class TransferBoard<Own extends object> {
     const selfId = this.hosts.selfId();
     const merged = records.reduce((views, record) => {
       const { transferId, toUserId, mode, state } = record;
-      // Whoever began it on this phone has ended since: the file can be fetched again.
+      // The server thinks that this phone is downloading the file, but the app has been restarted since: it can be
+      // downloaded again.
       const isStranded =
         state === 'downloading' && mode === 'relay' && toUserId === selfId && !this.jobs.has(transferId);
       return mergeRecord(views, isStranded ? { ...record, state: 'ready' } : record, selfId);
@@ -98,12 +99,12 @@ export class TransferBoard<Own extends object> {
     return this.owned.get(transferId);
   }
 
-  /** Those that nobody works on at the moment. */
+  /** Transfers of this phone without a running job. */
   idle(): (readonly [string, Own])[] {
     return [...this.owned].filter(([transferId]) => !this.jobs.has(transferId));
   }
 
-  /** Works on a transfer, unless that is being done already. A failure changes the view; an abort says nothing. */
+  /** Runs the job of a transfer, unless it has one already. A failure changes the view; an abort doesn't. */
   async run(
     transferId: string,
     kind: 'send' | 'receive',

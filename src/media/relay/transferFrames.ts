@@ -18,7 +18,7 @@ export const transferFrames = {
   'file-session': fields({ ...ofTransfer, roomId: text }),
   'file-closed': fields({ ...ofTransfer, reason: or(text, '') }),
   'file-relay-grant': fields({ ...ofTransfer, url: text, headers: or(byId(text), {}) }),
-  /** The file waits on the server. */
+  /** A file for this account waits on the server. */
   'file-relay-in': fields({ ...ofTransfer, ...file, fromUserId: text, keyEnvelope: text }),
   'file-relay-url': fields({ ...ofTransfer, url: text }),
   'file-delivered': fields(ofTransfer),

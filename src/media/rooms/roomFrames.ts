@@ -1,4 +1,4 @@
-// What the server's rooms say, whoever meets there.
+// Frames of the server's signaling rooms, which calls and direct transfers share.
 import type { Frame } from '../../gateway/contracts';
 import {
   anyFields,
@@ -36,7 +36,7 @@ export const roomFrames = {
 type Readers = Readonly<Record<string, Reader<unknown>>>;
 export type FrameBy<R extends Readers> = { [T in keyof R]: { readonly type: T } & ReadBy<R[T]> }[keyof R];
 
-/** The reader gives null for what is of no use, or not for those who meet with these frames. */
+/** Gives a function that checks a received frame: null for an invalid one, or one of a type that isn't in `readers`. */
 export const frameReader =
   <R extends Readers>(readers: R) =>
   (frame: Frame): FrameBy<R> | null => {

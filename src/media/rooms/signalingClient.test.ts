@@ -67,7 +67,7 @@ test('only a server that once answered is given up for its silence, whatever the
   expect(sockets).toHaveLength(2);
   expect(heard).toEqual(['open', 'close']);
 
-  // The new one gets its chance first.
+  // A new socket isn't replaced at once.
   client.reconnectNow();
   last().accept();
   client.reconnectNow();
@@ -78,7 +78,7 @@ test('only a server that once answered is given up for its silence, whatever the
   expect([sockets.length, clock.pending]).toEqual([2, 0]);
 });
 
-test('a line that was open before it is needed, and has died since, is replaced soon after the join', async () => {
+test('a socket that was open before it was needed, and has died since, is replaced soon after the join', async () => {
   const { clock, sockets, last, client, heard } = setUp();
   client.connect();
   last().accept();

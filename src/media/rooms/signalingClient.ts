@@ -8,10 +8,10 @@ import { jsonObject } from '../../vocabulary/jsonObject';
 const PING_INTERVAL_MS = 6000;
 const SILENCE_LIMIT_MS = 15_000;
 const REOPEN_DELAY_MS = 1500;
-/** A new socket gets this long before it may be replaced in its turn. */
+/** A socket isn't replaced before this time has passed since it was opened. */
 const RECONNECT_GUARD_MS = 3000;
 const FLUSH_POLL_MS = 20;
-/** A join on a socket that was open before is answered by then, unless it has died unnoticed. */
+/** When `connect` finds an open socket, the join must be answered within this time; otherwise the socket is dead. */
 const ANSWERED_BY_MS = 3000;
 const ENTERING: ReadonlySet<string> = new Set(['join', 'ping']);
 
@@ -21,8 +21,8 @@ export interface RoomLineHosts {
 }
 
 /**
- * One participant's line to the rooms of the server, where devices meet to set up their direct connections.
- * It lives beside the gateway's and opens again by itself; its user joins the room at each `onOpen`.
+ * One participant's connection to the server's signaling rooms, where devices meet to set up their peer connections. It
+ * is separate from the gateway's and reconnects by itself; the caller joins the room at each `onOpen`.
  */
 export class SignalingClient {
   onMessage: (frame: Frame) => void = () => {};
@@ -32,16 +32,18 @@ export class SignalingClient {
   private readonly clock: Clock;
   private readonly openSocket: SocketOpener;
   private socket: Socket | null = null;
-  /** On a new socket the others know this participant by a new id, from the moment the room answers the join. */
+  /**
+   * Whether the server has answered the join on this socket. From then on the others know this participant by a new id.
+   */
   private isInRoom = false;
   private shouldReconnect = false;
   private stopReopen: Cancel | null = null;
   private stopHeartbeat: Cancel | null = null;
   private stopProof: Cancel | null = null;
-  // Spans are measured by a clock that nobody can set: the person may change the phone's time in mid-call.
+  // Times of the monotonic clock: the person may set the phone's clock during a call.
   private lastConnectAt = Number.NEGATIVE_INFINITY;
   private lastAliveAt = 0;
-  // Silence means something only from a server that is known to answer pings.
+  // Whether the server is known to answer pings; without that its silence means nothing.
   private pongSeen = false;
 
   constructor(
@@ -52,7 +54,7 @@ export class SignalingClient {
     this.openSocket = hosts.openSocket;
   }
 
-  /** Where the line is open already, its user hears so at once. */
+  /** Calls `onOpen` at once when the socket is open already. */
   connect(): void {
     this.shouldReconnect = true;
     const state = this.socket?.readyState;
@@ -68,7 +70,7 @@ export class SignalingClient {
     }
   }
 
-  /** Ends the client for good, without a word to its user. */
+  /** Closes for good, without calling `onClose`. */
   close(): void {
     this.shouldReconnect = false;
     this.stopTimers();
@@ -76,15 +78,15 @@ export class SignalingClient {
   }
 
   /**
-   * What can't be written now is lost: after a break everything begins again with the join. Until that is answered,
-   * whatever else is said belongs to the time before, and would confuse who hears it from a new id.
+   * Drops frames while the socket is closed and, but for join and ping, until the room has answered the join: they
+   * belong to the connection before, and would confuse the others if they came from a new id.
    */
   send(frame: Frame): void {
     if (this.socket?.readyState !== 'open' || !(this.isInRoom || ENTERING.has(frame.type))) return;
     this.socket.send(JSON.stringify(frame));
   }
 
-  /** Resolves once all that was sent has left, or can't any more, or the time is up. */
+  /** Resolves once all frames have left the socket's buffer, the socket has closed, or the time is up. */
   async flush(maxMs = 1000): Promise<void> {
     const until = this.clock.monotonic() + maxMs;
     while (
@@ -96,14 +98,14 @@ export class SignalingClient {
     }
   }
 
-  /** Replaces the socket at once, whatever state it is in. */
+  /** Replaces the socket at once, unless it was opened only just now. */
   reconnectNow(): void {
     if (!this.shouldReconnect || this.socket?.readyState === 'connecting') return;
     if (this.clock.monotonic() - this.lastConnectAt < RECONNECT_GUARD_MS) return;
     log.info('[signaling] forcing immediate reconnect');
     this.stopTimers();
     if (this.detachSocket()) this.onClose();
-    // Its user may have closed the client just now.
+    // `onClose` may have closed the client.
     if (this.shouldReconnect) this.open();
   }
 
@@ -145,7 +147,7 @@ export class SignalingClient {
       return;
     }
     if (frame.type === 'peers') this.isInRoom = true;
-    // There are dozens of candidates for each connection.
+    // Each connection brings dozens of ICE candidates.
     if (frame.type !== 'ice') log.info(`[signaling] recv ${frame.type}`);
     try {
       this.onMessage(frame as Frame);
@@ -163,7 +165,7 @@ export class SignalingClient {
     });
   }
 
-  /** Goes on after the socket has closed: a tick may bring the next one sooner. */
+  /** Goes on after the socket has closed: a tick may then reconnect earlier. */
   private startHeartbeat(): void {
     this.stopHeartbeat?.();
     this.lastAliveAt = this.clock.monotonic();
@@ -184,7 +186,7 @@ export class SignalingClient {
     this.stopProof = null;
   }
 
-  /** False when there was none. */
+  /** False when there was no socket. */
   private detachSocket(): boolean {
     const { socket } = this;
     this.socket = null;

@@ -1,6 +1,6 @@
 import type { Drawing } from '../../platform/pictures';
 
-/** Encodes at ever lower quality while that helps. */
+/** Encodes at one quality after another until the picture has at most `goodBytes`, or gets no smaller. */
 export async function encodeWithin(
   drawing: Drawing,
   qualities: readonly number[],

@@ -9,7 +9,7 @@ const box = (type: string, ...content: Buffer[]) => {
   const body = Buffer.concat(content);
   return Buffer.concat([numbers(body.length + 8), ascii(type), body]);
 };
-/** Says its length in eight bytes, as a large one does. */
+/** A box that gives its length in eight bytes, as large ones do. */
 const longBox = (type: string, content: Buffer) =>
   Buffer.concat([numbers(1), ascii(type), numbers(0, content.length + 16), content]);
 
@@ -23,7 +23,7 @@ const track = (handler: string, table: Buffer[], ...notes: Buffer[]) =>
 
 const asText = async (film: Blob) => Buffer.from(await film.arrayBuffer()).toString('latin1');
 
-/** A film as phones make them, or with blanks for what tells where it was taken. */
+/** A video as phones make them; unless it `tells`, with blanks for where it was taken. */
 function film(tells: boolean): Buffer {
   const place = tells ? PLACE : '\0'.repeat(PLACE.length);
   const note = (type: string, ...content: Buffer[]) =>
@@ -56,7 +56,7 @@ function film(tells: boolean): Buffer {
   ]);
 }
 
-test('a film goes without its place, and is otherwise the same', async () => {
+test('a video is sent without its place, and is otherwise the same', async () => {
   const sent = await withoutPlace(new Blob([Uint8Array.from(film(true))], { type: 'video/mp4' }));
   expect(await asText(sent)).toBe(film(false).toString('latin1'));
   expect(sent.type).toBe('video/mp4');
@@ -66,6 +66,6 @@ test.each([
   ['no MP4', ascii('\x1a\x45\xdf\xa3 some other film')],
   ['nothing to hide', Buffer.concat([box('ftyp'), box('moov', track('vide', [])), box('mdat')])],
   ['cut off', box('moov', track('meta', [box('stsz'), box('stco', numbers(0, 1, 9_999))])).subarray(0, -2)],
-])('%s: it stays as it is', async (_, bytes) => {
+])('%s: the file stays as it is', async (_, bytes) => {
   expect(await asText(await withoutPlace(new Blob([Uint8Array.from(bytes)])))).toBe(bytes.toString('latin1'));
 });

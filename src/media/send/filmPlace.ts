@@ -1,11 +1,11 @@
-// Phones write into a film where it was taken, some cameras the whole way, each with much else about the device.
-// An MP4 is a tree of boxes that name one another's places by number. So what tells of it is blanked where it
-// lies: no other byte moves, and the film plays as before.
+// Removes the place where a video was taken. Phones write it into the file, some cameras the whole way, each with much
+// else about the device. An MP4 is a tree of boxes that refer to one another by byte offset, so such notes are blanked
+// in place: no other byte moves, and the video plays as before.
 
 interface Box {
   readonly type: string;
   readonly from: number;
-  /** Where what it holds begins, and ends. */
+  /** Start and end of the content, which follows the box's header. */
   readonly start: number;
   readonly end: number;
 }
@@ -27,7 +27,7 @@ async function boxesIn(film: Blob, { start, end }: Pick<Box, 'start' | 'end'>): 
     const head = await read(film, at, at + 16);
     const short = head.getUint32(0);
     const isLong = short === 1 && head.byteLength === 16;
-    // Zero: it reaches to the end.
+    // A length of zero: the box reaches to the end.
     const length = isLong ? Number(head.getBigUint64(8)) : short || end - at;
     const header = isLong ? 16 : 8;
     // Damaged from here on, or no MP4 at all.
@@ -45,9 +45,9 @@ async function boxAt(film: Blob, within: readonly Box[], ...path: string[]): Pro
   return box && rest.length > 0 ? boxAt(film, await boxesIn(film, box), ...rest) : box;
 }
 
-/** What is told about the film or a track, in the forms that phones use. */
+/** Boxes with notes about the video or a track, in the forms that phones use. */
 const NOTES = ['udta', 'meta', 'uuid'];
-/** A player skips such a box. */
+/** Players skip a box of this type. */
 const FREE = new TextEncoder().encode('free');
 
 const blankNotes = (boxes: readonly Box[]): Blank[] =>
@@ -58,7 +58,7 @@ const blankNotes = (boxes: readonly Box[]): Blank[] =>
       { at: start, bytes: new Uint8Array(end - start) },
     ]);
 
-/** The numbers of a track's table, from its place `skip` on. */
+/** The numbers in a track's table, from byte `skip` on, each of so many `bytes`. */
 async function numbersIn(film: Blob, table: Box | undefined, skip: number, bytes: 4 | 8 = 4) {
   if (!table) return [];
   const view = await read(film, table.start + skip, table.end);
@@ -67,7 +67,9 @@ async function numbersIn(film: Blob, table: Box | undefined, skip: number, bytes
   );
 }
 
-/** A track that is neither picture nor sound: where the camera was at each moment, and how it was held. */
+/**
+ * Blanks a track that is neither picture nor sound: it tells where the camera was at each moment, and how it was held.
+ */
 async function blankTrack(film: Blob, track: readonly Box[]): Promise<Blank[]> {
   const handler = await boxAt(film, track, 'mdia', 'hdlr');
   if (!handler || handler.end - handler.start < 12) return [];
@@ -76,9 +78,9 @@ async function blankTrack(film: Blob, track: readonly Box[]): Promise<Blank[]> {
   const tables = await boxAt(film, track, 'mdia', 'minf', 'stbl');
   const table = tables ? await boxesIn(film, tables) : [];
   const find = (type: string) => table.find((one) => one.type === type);
-  // One size for all samples, or zero and then the size of each.
+  // `stsz`: one size for all samples, or zero, their count and the size of each.
   const [size = 0, , ...sizes] = await numbersIn(film, find('stsz'), 4);
-  // From which chunk on, how many samples a chunk, and their kind.
+  // `stsc`, three numbers for each run of chunks: its first chunk, samples in a chunk, and their kind.
   const runs = await numbersIn(film, find('stsc'), 8);
   const long = find('co64');
   const chunks = await numbersIn(film, long ?? find('stco'), 8, long ? 8 : 4);
@@ -94,7 +96,7 @@ async function blankTrack(film: Blob, track: readonly Box[]): Promise<Blank[]> {
   });
 }
 
-/** The same film, of the same size, that doesn't tell where and with what it was taken. */
+/** The same video, of the same size, without the notes on where and with what it was taken. */
 export async function withoutPlace(film: Blob): Promise<Blob> {
   const boxes = await boxesIn(film, { start: 0, end: film.size });
   const blanks = blankNotes(boxes);
@@ -103,7 +105,7 @@ export async function withoutPlace(film: Blob): Promise<Blob> {
   blanks.push(...blankNotes(parts));
   for (const part of parts.filter(({ type }) => type === 'trak')) {
     const track = await boxesIn(film, part);
-    // Whether a film shows all around stands in such a box of its track.
+    // In a track, a `uuid` box may tell that the video is a 360° one.
     blanks.push(
       ...blankNotes(track.filter(({ type }) => type !== 'uuid')),
       ...(await blankTrack(film, track)),

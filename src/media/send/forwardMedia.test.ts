@@ -40,7 +40,7 @@ function start(hosts: Partial<ForwardMediaHosts> = {}) {
   };
 }
 
-test('what is here goes up again; what is gone stays behind; what is coming is waited for', async () => {
+test('a forward uploads the attachments that are here, leaves out lost ones, and reports those still to be waited for', async () => {
   const { outcomes, upload, forward } = start();
   outcomes.set('b', 'deleted');
   const carried = await forward([image('a'), image('b'), image('c', { kind: 'voice' })]);
@@ -69,7 +69,7 @@ test('a Direct-only item comes from this device alone, under the name that it ha
   expect(await gone.forward([direct])).toMatchObject({ leftBehind: 1 });
 });
 
-test('what was to be gone after a day never goes out for longer', async () => {
+test('media that were to be deleted after a day are never forwarded for longer', async () => {
   const { forward, discard, grant } = start();
   const mixed = [image('a', { retention: '1d' }), image('b')];
   expect(await forward(mixed)).toMatchObject({

@@ -1,5 +1,5 @@
-// The attachments of a message that is forwarded: found on this device or fetched, and brought to the server anew for
-// their new readers.
+// The attachments of a forwarded message: taken from this device or downloaded, and uploaded again for their new
+// readers.
 import type { MediaSendKeys } from '../../e2e/mediaKeys/sendKeys';
 import { formatBytes } from '../../vocabulary/bytes';
 import {
@@ -43,15 +43,15 @@ interface ForwardedMedia {
 }
 
 interface CarriedMedia {
-  /** What goes into the message for them. */
+  /** The fields that the new message gets for its attachments. */
   readonly extras: SendExtras;
   readonly leftBehind: number;
-  /** For when the message doesn't go out after all. */
+  /** To be called when the message isn't sent after all. */
   discard(): void;
   readonly problem?: undefined;
 }
 
-/** Takes the attachments along. An abort ends it at once and leaves nothing behind. */
+/** Uploads the attachments for the new message. An abort rejects at once and leaves nothing behind. */
 export type CarryMedia = (
   message: ForwardedMedia,
   to: ConversationRef,
@@ -63,12 +63,12 @@ export interface ForwardMediaHosts {
   readonly uploads: Uploads;
   readonly sends: Pick<RunningSends, 'track'>;
   readonly store: Pick<LocalMediaStore, 'localFile' | 'directNameOf'>;
-  /** Brings an attachment to this device. */
+  /** Downloads an attachment to this device. */
   readonly fetch: (attachment: Attachment, senderId: string) => Promise<MediaLoadOutcome>;
   readonly selfId: () => string | null;
-  /** What the server takes; these and the next two are asked at the moment of use. */
+  /** Which media the server accepts. This and the next two are called at the moment of use. */
   readonly takes: () => { readonly files: boolean; readonly videos: boolean; readonly direct: boolean };
-  /** Whether the server lets the person say how long it keeps the media of that conversation. */
+  /** Whether the person can choose how long the server keeps the media of that conversation. */
   readonly isTiered: (ref: ConversationRef) => boolean;
   readonly choice: () => RetentionPick;
 }
@@ -96,7 +96,7 @@ export function createForwardMedia(hosts: ForwardMediaHosts): CarryMedia {
       if (outcome !== 'ready') return { outcome: outcome === 'cancelled' ? 'failed' : outcome };
     }
     const file = await store.localFile(attachment, mediaOriginFor(senderId, selfId()));
-    // No server has a Direct-only one to fetch it from again.
+    // A Direct-only item is on no server, so it can't be downloaded again.
     if (file?.size !== bytes) return { outcome: isDirect ? 'expired' : 'failed' };
     const item = preparedFrom(attachment, file, name || store.directNameOf(mediaId) || '');
     return { outcome: 'ready', item };
@@ -136,7 +136,7 @@ export function createForwardMedia(hosts: ForwardMediaHosts): CarryMedia {
       uploads.discard(media.attachments);
       signal.throwIfAborted();
     }
-    // What was to be gone after a day must not be kept for longer just because it was passed on.
+    // Media that were to be deleted after a day must not be kept longer because they were forwarded.
     const staysShort = tier === '1d' || tier === 'direct';
     const tooLong = staysShort ? [] : media.attachments.filter((_, at) => carried[at]?.retention === '1d');
     uploads.discard(tooLong);

@@ -6,7 +6,9 @@ interface KeptTray extends HeldTray<PreparedMedia> {
   strikeOut(): void;
 }
 
-/** Notes what waits in the composers, for as long as it waits there. Gives the function that ends it. */
+/**
+ * Keeps the attachments in all composers on disk, for as long as they wait there. Gives the function that ends this.
+ */
 export function keepTrays(
   drafts: Pick<DraftStore, 'heldTrays' | 'onWriting'>,
   unsent: Pick<UnsentMedia, 'note'>,
@@ -23,7 +25,7 @@ export function keepTrays(
         kept.set(key, { tray, retention, strikeOut });
       }
     }
-    // After the new ones, so that the contents of what stays are never let go.
+    // After the new notes are written, so that files which both need aren't deleted.
     for (const [key, { strikeOut }] of before) {
       strikeOut();
       if (!held.has(key)) kept.delete(key);

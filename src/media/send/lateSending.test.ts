@@ -17,7 +17,7 @@ function start() {
   return { sending, read };
 }
 
-test('what the end of the app cut off comes back, unless its account has left meanwhile', async () => {
+test('messages that were cut off when the app ended come back, unless their account has signed out meanwhile', async () => {
   for (const leave of ['setAside', 'forget', 'dispose'] as const) {
     const { sending, read } = start();
     sending.restore();

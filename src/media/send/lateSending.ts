@@ -5,13 +5,13 @@ import { createStoreCell } from '../../state/storeCell';
 import type { Sending, SendingHosts } from './sending';
 
 export interface LateSending {
-  /** Fetched when it is first asked for; rejects when it can't be. */
+  /** Loads the code at the first call; rejects when that fails. */
   get(): Promise<Sending>;
-  /** Puts back into the composers what the end of the app has cut off. */
+  /** Puts messages with media that were cut off when the app ended back into their composers. */
   restore(): void;
-  /** Resolves when all that is on its way so far has been written down. */
+  /** Resolves when the notes of all messages sent so far are on disk. */
   noted(): Promise<void>;
-  /** Leaves what is kept of unsent messages for the same person. At once. */
+  /** Stops at once, and leaves what is kept of unsent messages for the same person's next sign-in. */
   setAside(): void;
   /** Deletes what is kept of unsent messages. */
   forget(): Promise<void>;
@@ -23,9 +23,9 @@ type Hosts = Omit<SendingHosts, 'unsentCell'> & { readonly secureStore: SecureSt
 export function createLateSending(hosts: Hosts): LateSending {
   const unsentCell = createStoreCell(hosts.secureStore, 'rozerivu.unfinishedSends.v1');
   let made: Promise<Sending> | null = null;
-  /** The same, once it is there. Nothing is kept before. */
+  /** The result of `made`, once it is there. Before that nothing has been kept. */
   let ready: Sending | null = null;
-  /** Becomes another one when what it is to bring back belongs to nobody here any more. */
+  /** Replaced when a restore that is still waiting must not go on, as after a sign-out. */
   let restoring = {};
 
   const get = (): Promise<Sending> => {
@@ -35,7 +35,7 @@ export function createLateSending(hosts: Hosts): LateSending {
         return ready;
       },
       (error) => {
-        // Whoever needs it next tries again.
+        // The next caller tries again.
         made = null;
         throw error;
       },
@@ -49,7 +49,7 @@ export function createLateSending(hosts: Hosts): LateSending {
       const mine = {};
       restoring = mine;
       const bringBack = async () => {
-        // The list of conversations is being drawn, which the person waits for.
+        // The list of conversations comes first, because the person waits for it.
         await whenIdle();
         if (restoring !== mine) return;
         const sending = await get();

@@ -16,7 +16,7 @@ const KEY: DraftKey = 'me|dm:ann';
 const done: UploadResult = { ok: true, media: { attachments: [], keys: { mediaKeys: [] } }, tier: '30d' };
 const disk = () => ({ store: createFakeSecureStore(), media: createMemoryFolder() });
 
-/** The app, from one start to its end. */
+/** One run of the app, from its start to its end. */
 function start({ store, media } = disk()) {
   const clock = createFakeClock();
   const drafts = new DraftStore(clock);
@@ -25,7 +25,7 @@ function start({ store, media } = disk()) {
   const showNotice = vi.fn();
   const discard = vi.fn();
   const post = vi.fn();
-  /** Ends the upload under way. */
+  /** Ends the running upload. */
   let finish: (result: UploadResult) => void = () => {};
   const upload = vi.fn(
     () =>
@@ -82,7 +82,7 @@ function start({ store, media } = disk()) {
   };
 }
 
-test('a message with media goes to the outbox once its media are up, whoever watches', async () => {
+test('a message with media goes to the outbox once its media are uploaded, whatever is on the screen', async () => {
   const { sends, running, message, post, finish, uploading, draft } = start();
   const outcome = sends.send(message(), [preparedImage('a'), preparedVideo('b')]);
   expect(sends.send(message(), [preparedImage('c')])).toBeNull();
@@ -97,7 +97,7 @@ test('a message with media goes to the outbox once its media are up, whoever wat
   expect([running.byKey.get().size, draft()]).toEqual([0, null]);
 });
 
-test('how long its media were to be kept is known until it has arrived, also to the next start', async () => {
+test('the retention chosen for media is known until their message has arrived, also after a restart', async () => {
   const kept = disk();
   const { sends, message, finish, uploading } = start(kept);
   const file = { kind: 'file', mime: 'text/plain', name: 'a', bytes: 1, sha256: 'a' };
@@ -115,7 +115,7 @@ test('how long its media were to be kept is known until it has arrived, also to 
   ]);
 });
 
-test('one that fails goes back into its composer, or into the draft and is told of', async () => {
+test('a message that fails goes back into its composer, or into the draft with a notice', async () => {
   const { sends, message, finish, uploading, draft, drafts, showNotice, post } = start();
   const items = [preparedImage('a')];
   const refusal = { reason: 'rate' } as const;
@@ -144,7 +144,7 @@ test('one that fails goes back into its composer, or into the draft and is told 
   expect([showNotice.mock.calls.length, post.mock.calls.length]).toEqual([1, 0]);
 });
 
-test('a cancelled one comes back without a word, even when its media were up already', async () => {
+test('a cancelled message comes back without a notice, even when its media were uploaded already', async () => {
   const { sends, running, message, finish, uploading, draft, discard, post, showNotice } = start();
   const outcome = sends.send(message(), [preparedImage('a')]);
   await uploading();
@@ -157,7 +157,7 @@ test('a cancelled one comes back without a word, even when its media were up alr
   ]);
 });
 
-test('one whose conversation goes meanwhile leaves nothing behind', async () => {
+test('a message whose conversation is gone meanwhile leaves nothing behind', async () => {
   const kept = disk();
   const { sends, running, message, finish, uploading, draft, post, showNotice } = start(kept);
   const outcome = sends.send(message(), [preparedImage('a')]);
@@ -170,7 +170,7 @@ test('one whose conversation goes meanwhile leaves nothing behind', async () => 
   expect([post.mock.calls.length, draft(), showNotice.mock.calls.length]).toEqual([0, null, 0]);
 });
 
-test('what the camera took is on its way at once, and gives its text back when it can’t be sent', async () => {
+test('a picture from the camera is sent at once, and its text comes back when it can’t be sent', async () => {
   const { sends, running, message, upload, uploading, setPicks, finish, draft, showNotice } = start();
   const capture = { file: new Blob(['x'], { type: 'image/jpeg' }), name: 'photo.jpg' };
   const outcome = sends.sendCapture(message(), capture);
@@ -223,7 +223,7 @@ test('when the app ends on the way, the message stands in its composer after the
   expect(last.draft()).toBeNull();
 });
 
-test('what waits in a composer outlives the app, start after start, until it is sent or taken out', async () => {
+test('attachments in a composer outlive each restart of the app, until they are sent or removed', async () => {
   const kept = disk();
   const first = start(kept);
   const [a, b] = [preparedImage('a'), preparedVideo('b')];
@@ -243,7 +243,7 @@ test('what waits in a composer outlives the app, start after start, until it is 
   for (let run = 0; run < 2; run++) {
     const next = start(kept);
     await next.sends.restore();
-    // Its text comes back with all the others.
+    // The text is kept with the other drafts.
     expect(next.draft()).toMatchObject({ text: '', retention: '1d', uploadError: null, tray: [{ id: 'b' }] });
     next.end();
   }
@@ -254,14 +254,14 @@ test('what waits in a composer outlives the app, start after start, until it is 
   void last.sends.send(last.message(), tray);
   last.drafts.noteWriting();
   await last.uploading();
-  // It is read while it goes up.
+  // The file is read during the upload.
   expect((await tray[0]!.file.arrayBuffer()).byteLength).toBe(100);
   expect(kept.media.names()).toHaveLength(1);
   last.finish(done);
   await vi.waitFor(() => expect(kept.media.names()).toEqual([]));
 });
 
-test('whoever has no room for a copy of what waits hears so, once until there is room again', async () => {
+test('a disk too full for copies of the attachments is reported once, until there is room again', async () => {
   const kept = disk();
   const { drafts, onFull } = start(kept);
   vi.spyOn(console, 'warn').mockImplementation(() => {});
@@ -314,7 +314,7 @@ test('a file goes out as it was picked, whatever became of it since', async () =
   const draft = { text: '', picked: [], retention: null, uploadError: null, uploadRefusal: null };
   drafts.stashDraft(KEY, { ...draft, tray: [picked] }, () => {});
   await vi.waitFor(() => expect(kept.media.names()).toHaveLength(1));
-  // What the browser does with a file that another app has written to, moved or deleted.
+  // What the browser does with a file that another app has changed, moved or deleted.
   vi.spyOn(picked.file, 'arrayBuffer').mockRejectedValue(new DOMException('Changed', 'NotReadableError'));
   void sends.send(message(), [picked]);
   await uploading();
@@ -328,7 +328,7 @@ test('signing out leaves nothing of what is still being copied', async () => {
   const tray = Array.from({ length: 10 }, (_, at) => preparedImage(`${at}`));
   const draft = { text: '', picked: [], retention: null, uploadError: null, uploadRefusal: null };
   drafts.stashDraft(KEY, { ...draft, tray }, () => {});
-  // The folder does one thing after the other: by then the first copies are there, and the last are not.
+  // The folder works in order: by now the first files have been copied, and the last haven't.
   await kept.media.write('one', new Blob(['x']));
   await kept.media.write('two', new Blob(['x']));
   expect(kept.media.names('sending/').length).toBeLessThan(tray.length);
@@ -336,12 +336,12 @@ test('signing out leaves nothing of what is still being copied', async () => {
   end();
   unsent.forget();
   await wiped;
-  // Whatever was still to come has come by then.
+  // After these writes, every copy that was still waiting is done too.
   for (const _ of tray) await kept.media.write('last', new Blob(['x']));
   expect(kept.media.names()).toEqual(['last']);
 });
 
-test('a change of account ends what is under way, and its late end touches nothing', async () => {
+test('a change of account ends running sends, and their late results change nothing', async () => {
   const { sends, running, message, uploading, finish, post, draft, showNotice } = start();
   const outcome = sends.send(message(), [preparedImage('a')]);
   await uploading();

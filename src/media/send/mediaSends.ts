@@ -19,25 +19,25 @@ interface FailedUpload {
   readonly refusal?: UploadRefusal;
 }
 
-/** A message with media, from the press of "Send" on. It needs no screen any more. */
+/** A message with media, once "Send" was pressed. From then on it needs no screen. */
 export interface MediaMessage extends SentDraft {
   readonly ref: ConversationRef;
-  /** Whom it goes to, in words. */
+  /** The conversation's name, for notices. */
   readonly title: string;
   /** How long the server is to keep the media. */
   readonly keepFor?: RetentionPick;
-  /** What goes along besides, such as the message that it answers. */
+  /** Other fields of the message, such as the one that it answers. */
   readonly extras?: SendExtras;
   /** Hands the finished message to the outbox. */
   readonly post: (text: string, extras: SendExtras) => void;
 }
 
 export type MediaSendOutcome =
-  /** `tier`: how the server keeps it. */
+  /** `tier`: how long the server keeps the media. */
   | { readonly kind: 'sent'; readonly tier?: string }
-  /** It stands in its composer again, or in the draft. */
+  /** Not sent: the message is back in its composer, or in the draft. */
   | { readonly kind: 'returned' }
-  /** Only its text does: what the camera took can't be sent. */
+  /** Only the text is back in its composer: what the camera took can't be sent. */
   | { readonly kind: 'unusable'; readonly picks: PreparedPicks };
 
 export interface MediaSendHosts {
@@ -60,18 +60,18 @@ const previewOf = (item: PreparedMedia): SendPreviewItem => {
 };
 
 /**
- * Messages with media on their way out. Each goes on whatever the person does meanwhile, and ends in one of two places:
- * in the outbox, or back in the composer it came from.
+ * Sends messages with media, whatever the person does meanwhile. Each ends in the outbox, or back in the composer it
+ * came from.
  */
 export class MediaSends {
   constructor(private readonly hosts: MediaSendHosts) {}
 
-  /** Null while another message with media is on its way there. */
+  /** Null while another message with media is being sent to that conversation. */
   send(message: MediaMessage, items: readonly PreparedMedia[]): Promise<MediaSendOutcome> | null {
     return this.begin(message, items.map(previewOf), (send) => this.deliver(message, send, items));
   }
 
-  /** The same for what the camera has just taken and nobody has made ready yet. */
+  /** Like `send`, for a picture or video that the camera has just taken and that must still be prepared. */
   sendCapture(message: MediaMessage, capture: Picked): Promise<MediaSendOutcome> | null {
     const { file, name } = capture;
     const kind = isVideoPick(capture) ? 'video' : 'image';
@@ -90,7 +90,10 @@ export class MediaSends {
     });
   }
 
-  /** Puts back into the composers what the end of the app cut off. To be called when it is known who writes. */
+  /**
+   * Puts messages that were cut off when the app ended back into their composers. To be called once the account is
+   * known.
+   */
   restore = (): Promise<void> =>
     this.hosts.unsent.giveBack(({ key, isWaiting, items: tray, ...written }) => {
       const uploadError = isWaiting || tray.length === 0 ? null : 'upload-failed';
@@ -116,7 +119,8 @@ export class MediaSends {
   ): Promise<MediaSendOutcome> {
     const { unsent, uploads } = this.hosts;
     const { signal } = send;
-    // Before anything is waited for: the composer lets go of the items meanwhile.
+    // Must come before the first `await`: meanwhile the composer's own note of the items is deleted, and their files
+    // with the last note.
     const strikeOut = unsent.note(message, items);
     const { ref, keepFor: retention, text, extras, post } = message;
     const picked = await unsent.asPicked(items);
@@ -131,7 +135,7 @@ export class MediaSends {
     }
     const { attachments, keys } = result.media;
     this.hosts.retentions.note(attachments, message.retention);
-    // Together, so that the thread never shows the message twice, or not at all.
+    // In one batch, so that the thread never shows the message twice, or not at all.
     batch(() => {
       post(text.trim(), { ...extras, attachments, ...keys });
       send.end();
@@ -148,7 +152,7 @@ export class MediaSends {
   ): void {
     const { key, text, picked, replyTarget, retention, title } = message;
     const { drafts, notices } = this.hosts;
-    // The person knows why it comes back.
+    // After a cancel, the person knows why the message comes back.
     const told = send.signal.aborted ? undefined : failure;
     const uploadError = told && told.reason !== 'unusable' ? told.reason : null;
     const uploadRefusal = told?.refusal ?? null;
@@ -157,10 +161,10 @@ export class MediaSends {
     const place = drafts.handBack(
       key,
       { text, picked, replyTarget, tray, retention, uploadError, uploadRefusal },
-      // Its contents go when nobody holds them any more.
+      // Nothing to release: `UnsentMedia` deletes the files when no note needs them.
       () => {},
     );
-    // In the composer the person sees it for themselves.
+    // The composer shows the error itself.
     if (!told || place === 'composer') return;
     notices.showNotice(`Couldn't send to ${title}.${place === 'draft' ? " It's in your draft." : ''}`);
   }

@@ -41,7 +41,7 @@ test.each([
   expect(encoded.size).toBe(Math.round(kept * MIB));
 });
 
-test('picked pictures become what is sent, and nothing vanishes uncounted', async () => {
+test('picked pictures are prepared for sending, and each one left out is counted', async () => {
   const animated = fakePicture({ w: 40, h: 30 }, 'image/gif');
   const nameless = new File([fakePicture(size, 'image/jpeg')], 'IMG.JPG');
   const onPlaceholders = vi.fn();
@@ -70,7 +70,7 @@ test('picked pictures become what is sent, and nothing vanishes uncounted', asyn
   expect(onPlaceholders.mock.calls[0]![0]).toHaveLength(6);
 });
 
-test('a picture that stays too large, and one without a placeholder', async () => {
+test('a picture that stays too large is left out, and one without a preview is sent', async () => {
   const jpeg = fakePicture(size, 'image/jpeg');
   const large = picking([jpeg], { pictures: createFakePictures(() => 9 * MIB) });
   expect(await large.pickMedia(1)).toMatchObject({ prepared: [], dropped: 1 });
@@ -81,7 +81,7 @@ test('a picture that stays too large, and one without a placeholder', async () =
   expect(prepared).toMatchObject([{ blurhash: '' }]);
 });
 
-test('a video goes as one where that is taken, else as a file, else not at all', async () => {
+test('a video is sent as a video if the server takes those, else as a file, else not at all', async () => {
   const clip = new File([fakePicture({ w: 640, h: 360 }, 'video/webm')], '', { type: 'video/webm' });
   const picked = async (videos: boolean, files: boolean) =>
     picking([], { takes: () => ({ videos, files }) }).prepare([{ file: clip, name: clip.name }]);
@@ -92,7 +92,7 @@ test('a video goes as one where that is taken, else as a file, else not at all',
   expect(await picked(false, false)).toMatchObject({ prepared: [], dropped: 1 });
 });
 
-test('only a film that goes as a file tells where it was taken', async () => {
+test('a video picked as media loses the place where it was taken, one picked as a file keeps it', async () => {
   const place = '\0\0\0\x1auuid+48.8584+002.2945/';
   const film = new File([place], 'film.mp4', { type: 'video/mp4' });
   const { pickMedia, pickFiles } = picking([film]);
@@ -101,7 +101,7 @@ test('only a film that goes as a file tells where it was taken', async () => {
   expect(await sent(await pickFiles(1))).toBe(place);
 });
 
-test('a video that is too large is made smaller, or named', async () => {
+test('a video that is too large is made smaller, or named as too large', async () => {
   const shrinkVideo = vi.fn(async () => fakePicture({ w: 1280, h: 720 }, 'video/mp4'));
   const { prepared } = await picking([hugeVideo()], { shrinkVideo }).pickMedia(1);
   expect(shrinkVideo).toHaveBeenCalledWith(
@@ -116,7 +116,7 @@ test('a video that is too large is made smaller, or named', async () => {
   }
 });
 
-test('of what is too large, only a film is told to be made smaller', () => {
+test('of media that are too large, only videos are shown as being made smaller', () => {
   const huge = (type: string) => ({
     name: 'huge',
     file: { type, size: MOBILE_FILE_SEND_MAX_BYTES + 1 } as Blob,

@@ -26,18 +26,18 @@ export interface PickingHosts extends ImageHosts {
   readonly videos: Videos;
   readonly shrinkVideo: ShrinkVideo | null;
   readonly keepAwake: KeepAwake;
-  /** What the server takes, asked at the moment of use. */
+  /** Which media the server accepts; called at the moment of use. */
   readonly takes: () => { readonly videos: boolean; readonly files: boolean };
 }
 
 type OnPlaceholders = (placeholders: readonly PickPlaceholder[]) => void;
 
-/** From what the person picks to what can be sent. */
+/** Lets the person pick media and files, and prepares them for sending. */
 export interface Picking {
-  /** Pictures, and videos where the server takes them. Placeholders come once, before the work begins. */
+  /** Pictures, and videos where the server accepts them. `onPlaceholders` is called once, before they are prepared. */
   pickMedia(room: number, onPlaceholders?: OnPlaceholders): Promise<PreparedPicks>;
   pickFiles(room: number, onPlaceholders?: OnPlaceholders): Promise<PreparedPicks>;
-  /** For what the camera has just taken. */
+  /** For a picture or video that the camera has just taken. */
   prepare(picks: readonly Picked[]): Promise<PreparedPicks>;
 }
 
@@ -56,7 +56,7 @@ export function createPicking(hosts: PickingHosts): Picking {
       const { w, h, durationMs: found } = await videos.look(file);
       return { w, h, durationMs: found ?? durationMs };
     } catch {
-      // It can be sent all the same: others may play what this device doesn't.
+      // The video can be sent all the same: other devices may play what this one doesn't.
       return null;
     }
   };
@@ -64,7 +64,7 @@ export function createPicking(hosts: PickingHosts): Picking {
   const posterHash = (file: Blob, size: Size) =>
     thumbnailHash(async () => pictures.draw(await videos.poster(file, size), size));
 
-  /** `looks`: it goes as a video, and is shown as one before it is played. */
+  /** `looks`: size and length of a file that is sent as a video, null when unknown; undefined for any other file. */
   const asFile = async (
     file: Blob,
     name: string,
@@ -94,7 +94,7 @@ export function createPicking(hosts: PickingHosts): Picking {
       return asFile(await withoutPlace(pick.file), name, mime, goesAsVideo ? seen : undefined);
     }
 
-    // It can take minutes, in which the phone may not sleep.
+    // Shrinking can take minutes, in which the phone must not sleep.
     keepAwake.activate('shrink');
     const small = await shrinkForSend(
       { file: pick.file, size: seen ?? undefined, durationMs: seen?.durationMs },
@@ -117,7 +117,7 @@ export function createPicking(hosts: PickingHosts): Picking {
     return asFile(pick.file, name, mime, goesAsVideo ? await look(pick) : undefined);
   };
 
-  /** One after another, so that a phone holds one large picture at a time. */
+  /** One after another, so that only one large picture is in memory at a time. */
   const prepareEach = async (
     picks: readonly Picked[],
     prepareOne: (pick: Picked) => Promise<Outcome>,
@@ -142,7 +142,7 @@ export function createPicking(hosts: PickingHosts): Picking {
         return 'dropped';
       });
 
-  /** A dialog takes as many as the person likes. */
+  /** The limit is applied here, because the system's dialog has none. */
   const pickUpTo = async (room: number, what: PickRequest['what']) => {
     const limit = Math.max(0, Math.min(room, MAX_MEDIA_ATTACHMENTS_PER_MSG));
     try {

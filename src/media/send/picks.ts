@@ -6,22 +6,22 @@ import { MOBILE_FILE_SEND_MAX_BYTES } from '../../vocabulary/limits';
 export interface Picked {
   readonly file: Blob;
   readonly name: string;
-  /** Of a video, when it is known already. */
+  /** The length of a video, when it is known already. */
   readonly durationMs?: number;
 }
 
-/** Stands in the tray until the item is ready. */
+/** Shown in the composer's tray until the item is prepared. */
 export interface PickPlaceholder {
   readonly id: string;
   readonly kind: 'image' | 'video' | 'file';
-  /** Of pictures, which can be shown already. */
+  /** The preview; for pictures only. */
   readonly file?: Blob;
   readonly name: string;
   readonly bytes?: number;
   readonly durationMs?: number;
-  /** It can't be sent from a phone. */
+  /** The file is larger than a phone may send. */
   readonly tooBig: boolean;
-  /** It is too large, and being made smaller. */
+  /** The video is too large, and is being made smaller. */
   readonly shrinking?: boolean;
 }
 
@@ -35,7 +35,7 @@ const TYPES_BY_ENDING: Readonly<Record<string, string>> = {
   webm: 'video/webm',
 };
 
-/** As the system tells it, else by the ending of the name; "" when neither says. */
+/** The type that the system gives, or else the one of the name's ending; "" when both are unknown. */
 export function typeOfPick({ file, name }: Picked): string {
   const ending = /\.([a-z0-9]+)$/i.exec(name)?.[1]?.toLowerCase() ?? '';
   return file.type || (TYPES_BY_ENDING[ending] ?? '');
@@ -46,7 +46,7 @@ export const isVideoPick = (pick: Picked): boolean => typeOfPick(pick).startsWit
 export const isTooBig = ({ file }: Picked): boolean => file.size > MOBILE_FILE_SEND_MAX_BYTES;
 
 interface PlaceholderRules {
-  /** The picks are pictures and videos, not documents. */
+  /** Whether the picks are pictures and videos, not documents. */
   readonly media: boolean;
   readonly willShrink: (pick: Picked) => boolean;
 }
@@ -58,7 +58,7 @@ export const placeholdersFor = (
   picks.map((pick, index) => {
     const { file, name, durationMs } = pick;
     const kind = isVideoPick(pick) ? 'video' : media ? 'image' : 'file';
-    // Documents go as they are, and a picture is drawn anew whatever its size.
+    // Documents are sent unchanged, and pictures are encoded again whatever their size.
     const shrinking = media && kind === 'video' && isTooBig(pick) && willShrink(pick);
     return {
       id: newId(),

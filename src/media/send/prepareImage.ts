@@ -14,7 +14,7 @@ import { encodeWithin } from './encodeWithin';
 import { type Picked, typeOfPick } from './picks';
 import { thumbnailHash, thumbnailSize } from './thumbnailHash';
 
-/** The first quality that brings a picture down to this is good enough. */
+/** Encoding stops at the first quality that brings a picture down to this size. */
 const GOOD_BYTES = 1_048_576;
 
 export interface ImageHosts {
@@ -23,8 +23,9 @@ export interface ImageHosts {
 }
 
 /**
- * Makes a picture fit for sending. A still one is always drawn anew, which also takes away where and when it was
- * taken; an animated one stays as it is. Null for what is no such picture, or too large; rejects for a damaged one.
+ * Prepares a picture for sending. A still one is always encoded again, which also removes where and when it was taken;
+ * an animated one is sent unchanged. Null for other types and for pictures that are too large; rejects for a damaged
+ * one.
  */
 export async function prepareImage(
   pick: Picked,
@@ -36,7 +37,7 @@ export async function prepareImage(
   if (isAnimated && !isPlausibleMediaSize(pick.file.size)) return null;
 
   const original = await pictures.sizeOf(pick.file);
-  // Nobody's device would show it.
+  // No device would show that many pixels.
   if (isAnimated && original.w * original.h > MAX_PIXELS) return null;
   let size = original;
   let file: Blob;

@@ -2,7 +2,10 @@ import type { Attachment } from '../../vocabulary/files/media';
 import { newId } from '../../vocabulary/ids';
 import type { PreparedMedia } from '../types';
 
-/** What a message shows, ready to go out with another one. `name`: a Direct-only one travels without its own. */
+/**
+ * The attachment of a message as an item to send again. `name` comes separately, because a Direct-only attachment has
+ * none.
+ */
 export function preparedFrom(attachment: Attachment, file: Blob, name: string): PreparedMedia {
   const { kind, mime, bytes, sha256, w = 0, h = 0, durationMs, blurhash = '' } = attachment;
   const base = { id: newId(), name, mime, bytes, sha256, file };

@@ -3,7 +3,7 @@ import { RunningSends } from './runningSends';
 
 const preview = { items: [], caption: 'Look', startedAt: 0 };
 
-test('a conversation has one message with media on its way, and hears of each whole percent', () => {
+test('a conversation sends one message with media at a time, and shows each whole percent', () => {
   const sends = new RunningSends();
   const send = sends.begin('ann', preview)!;
   expect(sends.begin('ann', preview)).toBeNull();
@@ -21,7 +21,7 @@ test('a conversation has one message with media on its way, and hears of each wh
   expect([sends.byKey.get().size, sends.isBusy.get()]).toEqual([0, false]);
 });
 
-test('a change of account ends everything, and a late end of it touches nothing of the next', () => {
+test('a change of account ends everything, and late results don’t touch the next account’s sends', () => {
   const sends = new RunningSends();
   const old = sends.begin('ann', preview)!;
   const avatar = sends.track();

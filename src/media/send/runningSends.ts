@@ -21,29 +21,29 @@ export interface SendPreview {
 export interface SendState {
   /** From 0 to 1, in whole hundredths. */
   readonly progress: number;
-  /** The person has cancelled it, and it hasn't come to its end yet. */
+  /** The person has cancelled the message, but its upload hasn't ended yet. */
   readonly stopping: boolean;
   readonly preview: SendPreview;
 }
 
-/** Something that is made ready or goes up for the account. */
+/** A preparation or an upload for the account that is signed in. */
 export interface RunningWork {
   /** Aborts when the person cancels, or signs out. */
   readonly signal: AbortSignal;
-  /** To be called once, however the work came out. */
+  /** To be called once, after a success as after a failure. */
   end(): void;
 }
 
 export interface RunningSend extends RunningWork {
-  /** False once the account has gone: then the work must touch nothing any more. */
+  /** False once the account has signed out: then the work must change nothing any more. */
   isCurrent(): boolean;
-  /** True once its conversation has gone: nobody would find there what comes back. */
+  /** True once the conversation is gone, so that the message can't return to its composer. */
   isLost(): boolean;
   report(fraction: number): void;
   show(items: readonly SendPreviewItem[]): void;
 }
 
-/** All that is made ready or goes up for the account at this moment, so that threads can show it and a sign-out can end it. */
+/** All preparations and uploads of the account, so that threads can show them and a sign-out can end them. */
 export class RunningSends {
   private readonly store = createStore<ReadonlyMap<string, SendState>>(new Map());
   private readonly preparations = createStore<ReadonlyMap<string, readonly PickPlaceholder[]>>(new Map());
@@ -51,17 +51,17 @@ export class RunningSends {
   private readonly controllers = new Map<string, AbortController>();
   private readonly lost = new WeakSet<AbortController>();
 
-  /** Messages by the key of their conversation's draft. */
+  /** Messages being sent, by the key of their conversation's draft. */
   readonly byKey: Readable<ReadonlyMap<string, SendState>> = this.store;
-  /** What is being made ready for a message, by the key of the draft that it goes into. */
+  /** Items that are being prepared for a message, by the key of its draft. */
   readonly preparing: Readable<ReadonlyMap<string, readonly PickPlaceholder[]>> = this.preparations;
-  /** Whether anything is made ready or goes up, messages or other things. */
+  /** Whether anything is being prepared or uploaded, for a message or otherwise. */
   readonly isBusy: Readable<boolean> = {
     get: () => this.working.get().size > 0,
     subscribe: this.working.subscribe,
   };
 
-  /** Null while another message with media is on its way there. */
+  /** Null while another message with media is being sent under the same key. */
   begin(key: string, preview: SendPreview): RunningSend | null {
     if (this.controllers.has(key)) return null;
     const controller = new AbortController();
@@ -91,7 +91,10 @@ export class RunningSends {
     };
   }
 
-  /** Of a large film it takes minutes, in which the person may leave the thread and open it again. */
+  /**
+   * Notes which items are being prepared, so that the thread still shows them when it is opened again: a large video
+   * takes minutes.
+   */
   prepare(key: string, items: readonly PickPlaceholder[]): RunningWork {
     const { signal, end } = this.track();
     this.preparations.set(withKey(this.preparations.get(), key, items));
@@ -105,7 +108,7 @@ export class RunningSends {
     };
   }
 
-  /** For what no thread shows, such as the files of a forwarded message. */
+  /** For uploads that no thread shows, such as the files of a forwarded message. */
   track(controller = new AbortController()): RunningWork {
     this.working.set(new Set([...this.working.get(), controller]));
     return {
@@ -124,7 +127,7 @@ export class RunningSends {
     this.controllers.get(key)?.abort();
   }
 
-  /** These conversations have gone. Gives whether a message was on its way there. */
+  /** Cancels the messages to conversations that are gone. Gives whether there were any. */
   lose(isGone: (key: string) => boolean): boolean {
     const lost = [...this.controllers].filter(([key]) => isGone(key));
     for (const [key, controller] of lost) {
@@ -134,7 +137,7 @@ export class RunningSends {
     return lost.length > 0;
   }
 
-  /** The account has gone. */
+  /** Ends everything when the account signs out. */
   endAll(): void {
     const running = [...this.working.get()];
     this.controllers.clear();

@@ -1,4 +1,4 @@
-// All that sending media takes. It is no part of the first download: most people read first.
+// All that is needed to send media. Loaded later than the first screen, because most people read first.
 import type { Clock } from '../../platform/clock';
 import type { Folder } from '../../platform/files';
 import type { KeepAwake } from '../../platform/keepAwake';
@@ -24,7 +24,7 @@ import { createUploads } from './upload';
 
 export interface SendingHosts {
   readonly clock: Clock;
-  /** Holds what is written down of messages that are still to go out. */
+  /** Keeps the notes of messages that are still to be sent. */
   readonly unsentCell: StoreCell;
   readonly pickers: Pickers;
   readonly pictures: Pictures;
@@ -39,7 +39,7 @@ export interface SendingHosts {
   readonly sync: MediaSyncApi;
   readonly client: Pick<MediaClient, 'ensure'>;
   readonly selfId: () => string | null;
-  /** What the server takes, and what the person has set; both asked at the moment of use. */
+  /** Which media the server accepts, and the person's settings; both are called at the moment of use. */
   readonly offers: () => MediaOffers;
   readonly defaultRetention: () => RetentionPick;
 }
@@ -49,15 +49,18 @@ const NOT_KEPT = 'No room left on this device. What waits to be sent is lost if 
 export interface Sending {
   readonly picking: Picking;
   readonly sends: MediaSends;
-  /** For the attachments of a message that is forwarded. */
+  /** Uploads the attachments of a forwarded message. */
   readonly carryMedia: CarryMedia;
-  /** Puts back into the composers what the end of the app cut off, and from then on keeps what waits there. */
+  /**
+   * Puts messages that were cut off when the app ended back into their composers, and from then on keeps what waits
+   * there.
+   */
   restore(): Promise<void>;
-  /** Keeps nothing more. */
+  /** Stops keeping what waits in the composers. */
   stop(): void;
-  /** Keeps nothing more, and leaves what is kept for the same person. */
+  /** Stops as well, and leaves what is kept for the same person's next sign-in. */
   setAside(): void;
-  /** The account has gone. */
+  /** Stops as well, and deletes what is kept. */
   forget(): void;
 }
 

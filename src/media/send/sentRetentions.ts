@@ -2,12 +2,12 @@ import type { SecureStore } from '../../platform/secureStore';
 import { keepRetentions } from '../../state/keptRetentions';
 import { type Attachment, isDirectAttachment, type RetentionPick } from '../../vocabulary/files/media';
 
-/** Far more than wait in messages that have not arrived. */
+/** Far more than the attachments of messages that haven't arrived. */
 const MOST = 500;
 
 /**
- * How long the person wanted what has gone up to be kept. Nothing else tells until its message has arrived, and the
- * message may come back into the composer instead, even after the next start of the app.
+ * How long the person wanted uploaded media to be kept. Needed until their message has arrived, because it may return
+ * to the composer, even after a restart of the app.
  */
 export class SentRetentions {
   private readonly kept;
@@ -22,7 +22,7 @@ export class SentRetentions {
     this.kept.change((held) => new Map([...held, ...added].slice(-MOST)));
   }
 
-  /** For the attachments of one message; null when nothing was chosen for them. */
+  /** The choice for the attachments of one message; null when there was none. */
   async of(attachments: readonly Attachment[]): Promise<RetentionPick | null> {
     if (attachments.some(isDirectAttachment)) return 'direct';
     const [first] = attachments;

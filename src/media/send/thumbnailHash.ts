@@ -6,7 +6,9 @@ import { fitWithin, MAX_BLURHASH_LEN, THUMB_MAX_DIM } from '../../vocabulary/fil
 
 export const thumbnailSize = ({ w, h }: Size): Size => fitWithin(w, h, THUMB_MAX_DIM);
 
-/** What is shown until the picture is there: a few bytes, sent along with the message. "" when it can't be made. */
+/**
+ * A preview of a few bytes, sent along with the message and shown until the picture is there. "" when it can't be made.
+ */
 export async function thumbnailHash(draw: () => Promise<Drawing>): Promise<string> {
   try {
     const drawing = await draw();

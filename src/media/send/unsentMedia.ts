@@ -1,5 +1,5 @@
-// Pictures that wait in a composer or are on their way stand in no outbox. They are written down here until they do,
-// so that the end of the app loses nothing of them.
+// Media in a composer or on their way to the server are in no outbox yet. Until they are, they are kept on disk here,
+// so that nothing is lost when the app ends.
 import { type Folder, isDiskFull } from '../../platform/files';
 import { log } from '../../platform/log';
 import { KeptValue } from '../../state/keptValue';
@@ -18,9 +18,9 @@ export interface SentDraft {
   readonly text: string;
   readonly picked: readonly Mention[];
   readonly replyTarget?: ReplyTarget | null;
-  /** As the person chose it. */
+  /** What the person chose; null when they chose nothing. */
   readonly retention: RetentionPick | null;
-  /** Nobody has tried to send it yet. Its text is kept with the other drafts. */
+  /** The message waits in its composer, and nobody has tried to send it. Its text is kept with the other drafts. */
   readonly isWaiting?: boolean;
 }
 
@@ -30,7 +30,7 @@ type StoredItem = Omit<PreparedMedia, 'file'>;
 interface Entry extends SentDraft {
   readonly id: string;
   readonly items: readonly StoredItem[];
-  /** The contents of its items lay in the media folder already. They leave it only when the message has gone. */
+  /** The items' files were in the media folder when this was written. If they are gone later, the message was sent. */
   readonly isCopied?: boolean;
 }
 
@@ -48,11 +48,11 @@ function parse(text: string | null): readonly Entry[] {
 
 export class UnsentMedia {
   private readonly kept: KeptValue<readonly Entry[]>;
-  /** What was noted since the app started, by note. The same item may stand in two for a moment. */
+  /** The items noted since the app started, by note id. An item may be in two notes for a moment. */
   private readonly noted = new Map<string, readonly StoredItem[]>();
-  /** The items whose contents lie in the folder, or are on their way there. */
+  /** Ids of items whose files are in the folder, or are being copied there. */
   private readonly copied = new Set<string>();
-  /** The last copy found no room. */
+  /** Whether the last copy failed because the disk was full. */
   private isFull = false;
 
   constructor(
@@ -64,8 +64,8 @@ export class UnsentMedia {
   }
 
   /**
-   * Gives the function that strikes it out again, once the message has gone or is noted elsewhere. Until then the
-   * contents of its items must not be let go.
+   * Writes a message down. Gives the function that deletes the note, to be called once the message was sent or is noted
+   * elsewhere; it also deletes the items' files, unless another note has them.
    */
   note(draft: SentDraft, items: readonly PreparedMedia[]): () => void {
     const { key, text, picked, replyTarget, retention, isWaiting } = draft;
@@ -85,13 +85,16 @@ export class UnsentMedia {
     };
   }
 
-  /** Hands over what the last run of the app has left, once. Whoever takes it notes what is still to be kept. */
+  /**
+   * Hands over the messages that the last run of the app has left, once. `take` must note again what is still to be
+   * kept.
+   */
   async giveBack(take: (message: UnsentMessage) => void): Promise<void> {
     const old = (await this.kept.load()).filter(({ id }) => !this.noted.has(id));
     const folder = this.media();
     await folder.ready;
     for (const { id: _, items, isCopied, ...draft } of old) {
-      // The app ended after the message had gone, and before its note had.
+      // The message was sent, but the app ended before the note was deleted.
       if (isCopied && !items.some(this.hasCopy)) continue;
       const found = await Promise.all(items.map((item) => this.find(item)));
       take({ ...draft, items: found.flat() });
@@ -103,7 +106,7 @@ export class UnsentMedia {
     }
   }
 
-  /** What is noted stays, for the next time that the same person signs in. */
+  /** Leaves the notes on disk, for the same person's next sign-in. */
   setAside(): void {
     this.noted.clear();
     this.copied.clear();
@@ -115,7 +118,7 @@ export class UnsentMedia {
     this.kept.change(() => []);
   }
 
-  /** With the copies made here in place of the person's own files, which may have changed or gone since. */
+  /** The items with the copies made here in place of the person's own files, which may have changed or gone since. */
   async asPicked(items: readonly PreparedMedia[]): Promise<readonly PreparedMedia[]> {
     return Promise.all(items.map(async (item) => (item.kind && (await this.read(item))) || item));
   }
@@ -131,7 +134,7 @@ export class UnsentMedia {
   }
 
   private async find(item: StoredItem): Promise<PreparedMedia[]> {
-    // The app ended just as the item went from one note to the next.
+    // The app ended while the item was in two notes; it comes back once.
     if (this.copied.has(item.id)) return [];
     const found = await this.read(item);
     if (!found) return [];
@@ -139,7 +142,7 @@ export class UnsentMedia {
     return [found];
   }
 
-  /** Null as long as there is no whole copy. */
+  /** Null until the copy is complete. */
   private async read(item: StoredItem): Promise<PreparedMedia | null> {
     const file = await this.media()
       .blob(pathOf(item.id))
@@ -155,14 +158,14 @@ export class UnsentMedia {
       .catch(() => {});
   }
 
-  /** Nobody waits for it. */
+  /** Copies the items' files into the media folder, in the background. */
   private async copy(items: readonly PreparedMedia[]): Promise<void> {
     for (const { id, file } of items) {
       if (this.copied.has(id) || !this.isNoted(id)) continue;
       this.copied.add(id);
       try {
         const writer = await this.media().openWriter(pathOf(id));
-        // The account, or the message, may have gone by now.
+        // The account may have signed out meanwhile, or the message been sent.
         if (!this.isNoted(id)) {
           await writer.abort();
           continue;
@@ -172,7 +175,7 @@ export class UnsentMedia {
         this.isFull = false;
       } catch (error) {
         if (!this.isNoted(id)) continue;
-        // It can be sent all the same.
+        // The item can be sent without a copy.
         log.warn('[media] could not keep a copy of what is to be sent', error);
         this.deleteCopy(id);
         if (isDiskFull(error) && !this.isFull) this.onFull();

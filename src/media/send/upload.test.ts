@@ -14,7 +14,7 @@ function start(answer: UploadOutcome | Promise<UploadOutcome>) {
   const clock = createFakeClock();
   const scratch = createMemoryFolder();
   const transfers = createFakeTransfers();
-  /** What this device keeps of its own. */
+  /** The copies that this device keeps of what it sends. */
   const own = new Map<string, Blob>();
   const names = new Map<string, string>();
   const put = vi.fn(async ({ mediaId }: { mediaId: string }, file: Blob) => void own.set(mediaId, file));
@@ -83,7 +83,7 @@ test('a full disk keeps nobody from sending', async () => {
   expect(await upload()).toMatchObject({ ok: true });
 });
 
-test('without room to encrypt what goes up, the person hears of that', async () => {
+test('an upload without room on this device for its ciphertext says so', async () => {
   const { scratch, transfers, upload } = start({ ok: true, grants: grants(1) });
   scratch.full = true;
   expect(await upload({ items: [preparedVideo('b', 3_000_000)] })).toEqual({ ok: false, reason: 'no-room' });
@@ -100,7 +100,7 @@ test('Direct-only items stay on this device, and the server learns neither name 
   }
   expect([transfers.requests, own.size, names.get('m1')]).toEqual([[], 2, 'b.mp4']);
 
-  // Here the copy is the only one, so that without it nothing is sent.
+  // This copy is the only one, so that nothing is sent without it.
   put.mockImplementationOnce(async () => {}).mockRejectedValueOnce(new Error('The disk is full'));
   expect(await upload({ retention: 'direct' })).toEqual({ ok: false, reason: 'upload-failed' });
   expect([own.size, names.size]).toEqual([0, 0]);
@@ -154,7 +154,7 @@ test('when the second item is refused, or has changed since, the copy of the fir
   expect([own.size, scratch.names()]).toEqual([0, []]);
 });
 
-test('an item whose turn comes after its address has run out gets another one', async () => {
+test('an item whose address expires during the uploads before it gets a new one', async () => {
   const { requestUpload, transfers, upload, own } = start({ ok: true, grants: grants(2) });
   transfers.fault = ({ url }) => (url.endsWith('1') ? { status: 403 } : undefined);
   const later = { mediaId: 'later', url: 'https://files.example/later', headers: {} };
@@ -170,7 +170,7 @@ test('an item whose turn comes after its address has run out gets another one', 
   });
   expect([[...own.keys()], requestUpload.mock.calls.length]).toEqual([['m0', 'later'], 2]);
 
-  // Nothing of it may go out under keys that the others don't have.
+  // Nothing may be sent under keys that the other items don't have.
   requestUpload
     .mockResolvedValueOnce({ ok: true, grants: grants(2) })
     .mockResolvedValueOnce({ ok: true, grants: [later], tier: '30d' });

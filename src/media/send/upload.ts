@@ -39,7 +39,7 @@ export interface UploadJob extends WorkOptions {
   readonly retention?: RetentionPick;
 }
 
-/** How far an item is when it is encrypted, and when the server has it. */
+/** The progress of an item once it is encrypted, and once it is uploaded. */
 const ENCRYPTED = 0.3;
 const SENT = 0.95;
 
@@ -72,12 +72,12 @@ function attachmentOf(item: PreparedMedia, mediaId: string, isDirect: boolean): 
   const { name, mime, bytes, sha256 } = item;
   const attachment = { mediaId, kind: kindOf(item), mime, name, bytes, sha256, ...lookOf(item) };
   if (!isDirect) return attachment;
-  // The server learns neither what it is called nor what it looks like.
+  // The server must learn neither the item's name nor its look.
   const { blurhash: _, ...unseen } = attachment;
   return { ...unseen, name: '', retention: 'direct' };
 }
 
-/** Whether the server has granted what was asked for, and not another request's wish. */
+/** Whether the grant fits this request. Grants carry no request id, so it may belong to another one. */
 function isMeantFor({ ref, items, retention }: UploadJob, grant: Granted): boolean {
   const { grants, tier, epoch } = grant;
   return (
@@ -88,14 +88,14 @@ function isMeantFor({ ref, items, retention }: UploadJob, grant: Granted): boole
   );
 }
 
-/** Brings the items of messages to where their readers find them. */
+/** Uploads the items of messages. */
 export interface Uploads {
   /**
-   * Encrypted onto the server, or, as Direct-only, into this device's own store. What it gives goes into the message.
-   * Never rejects; after a failure nothing is left behind here, and the items are as good as before.
+   * Encrypts and uploads the items, or puts Direct-only ones into this device's own store. The message needs what it
+   * gives. Never rejects; after a failure nothing is left behind here, and the items can be sent again.
    */
   upload(job: UploadJob): Promise<UploadResult>;
-  /** For an upload that no message will name after all. */
+  /** Deletes the local copies of an upload when its message isn't sent after all. */
   discard(attachments: readonly Attachment[]): void;
 }
 
@@ -123,8 +123,8 @@ export function createUploads({ sync, io, store }: UploadHosts): Uploads {
   };
 
   /**
-   * Asks anew for the place of one item: on a slow line, those before it may have taken longer than its address was
-   * good for. Null when its keys would have to go another way than theirs.
+   * Requests a new address for one item: on a slow connection, the uploads before it may have taken longer than its
+   * address was valid. Null when its keys would have to be sent in another way than theirs.
    */
   const renew = async (job: UploadJob, { tier, legacy, epoch }: Granted): Promise<Granted | null> => {
     const { ref, items, retention, signal } = job;
@@ -138,7 +138,7 @@ export function createUploads({ sync, io, store }: UploadHosts): Uploads {
     return isAlike ? again : null;
   };
 
-  /** Brings the job's one item to its place, and tells which that was in the end. */
+  /** Uploads the job's only item, with a new address if the first has expired; gives the media id that was used. */
   const bring = async (job: UploadJob, granted: Granted, first: MediaGrant) => {
     const item = job.items[0]!;
     const sent = await put(item, first, job);
@@ -166,7 +166,7 @@ export function createUploads({ sync, io, store }: UploadHosts): Uploads {
       const epochKey = epoch && (await unlessAborted(sync.prepareChannelEpoch(epoch), signal));
       if (epoch && !epochKey) return { ...REFUSED, refusal: { reason: 'channel-key' } };
 
-      // Before anything is sent: without the code for its keys it would be sent in vain.
+      // Loaded before the upload, which would be useless without this code.
       const { sendKeysFor } = await import('../../e2e/mediaKeys/sendKeys');
       const isDirect = tier === 'direct';
       const mediaKeys: MediaKeyEntry[] = [];
@@ -185,7 +185,7 @@ export function createUploads({ sync, io, store }: UploadHosts): Uploads {
         const attachment = attachmentOf(item, mediaId, isDirect);
         attachments.push(attachment);
         const kept = intake.put(attachment, item.file, 'own');
-        // What isn't on the server exists only here.
+        // A Direct-only item is on no server: this copy is the only one.
         if (isDirect) await kept.then(() => intake.rememberName(mediaId, item.name));
         else await kept.catch((error) => log.warn('[media] could not keep a copy of what was sent', error));
         report(1);

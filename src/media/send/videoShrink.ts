@@ -1,4 +1,4 @@
-// A video that is too large to be sent is made smaller where the device can do that.
+// Makes a video that is too large to be sent smaller, where the device can do that.
 import { log } from '../../platform/log';
 import type { Size } from '../../platform/pictures';
 import type { ShrinkVideo } from '../../platform/videoShrinker';
@@ -6,11 +6,11 @@ import { MOBILE_FILE_SEND_MAX_BYTES } from '../../vocabulary/limits';
 
 const SHORT_SIDE = 720;
 const MAX_VIDEO_BPS = 2_500_000;
-/** Below this little can be recognised. */
+/** Below this bitrate little can be recognised. */
 const MIN_VIDEO_BPS = 600_000;
 const DEFAULT_VIDEO_BPS = 1_500_000;
 const SOUND_BPS = 128_000;
-/** No encoder keeps exactly to its rate. */
+/** With a margin, because no encoder keeps exactly to its bitrate. */
 const FILLED_BITS = MOBILE_FILE_SEND_MAX_BYTES * 8 * 0.85;
 
 /** A video of unknown length is worth a try. */
@@ -23,7 +23,7 @@ export function shrinkBitrate(durationMs: number | null | undefined): number {
   return Math.round(Math.min(MAX_VIDEO_BPS, Math.max(MIN_VIDEO_BPS, fitting)));
 }
 
-/** Encoders take even sides only. */
+/** Encoders take even widths and heights only. */
 export function shrunkSize({ w, h }: Size): Size {
   const scale = Math.min(1, SHORT_SIDE / Math.min(w, h));
   const even = (side: number) => Math.max(2, Math.round((side * scale) / 2) * 2);
@@ -36,7 +36,7 @@ interface LargeVideo {
   readonly durationMs?: number | null;
 }
 
-/** Null when it can't be brought under the limit. */
+/** Null when the video can't be brought under the limit. */
 export async function shrinkForSend(
   { file, size, durationMs }: LargeVideo,
   shrink: ShrinkVideo | null,

@@ -1,6 +1,6 @@
 import { createStore } from '../../state/store';
 
-/** Who has the one foreground service of the app. */
+/** Who uses the app's one foreground service. */
 interface Ownership {
   readonly owner: 'call' | 'transfer' | null;
   /** Whether the call's own notice is shown. */
@@ -17,11 +17,11 @@ export class ServiceOwner {
   );
   readonly get = this.store.get;
   readonly subscribe = this.store.subscribe;
-  /** Rises with each claim, so that a call that ended long ago can't give away what is a newer one's. */
+  /** The number of the last claim, so that a call that ended long ago can't release the claim of a newer one. */
   private claim = 0;
   private haltTransfers: (() => Promise<void>) | null = null;
 
-  /** Gives the number of the claim once the transfers have let go. */
+  /** Gives the number of the claim once the transfers have stopped their service. */
   async claimForCall(): Promise<number> {
     const claim = ++this.claim;
     const halt = this.haltTransfers;
@@ -43,7 +43,7 @@ export class ServiceOwner {
     return claim === this.claim && this.get().owner === 'call';
   }
 
-  /** False while somebody has it. `halt` is called when a call takes it away. */
+  /** False while the service is in use. `halt` is called when a call takes it over. */
   claimForTransfers(halt: () => Promise<void>): boolean {
     if (this.get().owner) return false;
     this.claim++;

@@ -5,7 +5,7 @@ export interface Moving {
   readonly receiving: boolean;
 }
 
-/** What moves files at this moment: the app stays awake for it, and doesn't start anew. */
+/** Counts the transfers in progress: meanwhile the app is kept alive, and doesn't restart for an update. */
 export class TransferHolds implements Readable<Moving> {
   private readonly counts = { send: 0, receive: 0 };
   private readonly store = createStore<Moving>(
@@ -15,7 +15,7 @@ export class TransferHolds implements Readable<Moving> {
   readonly get = this.store.get;
   readonly subscribe = this.store.subscribe;
 
-  /** Gives the release, which counts once. */
+  /** Gives the release; calling it again does nothing. */
   hold(kind: 'send' | 'receive'): () => void {
     let held = true;
     this.change(kind, 1);

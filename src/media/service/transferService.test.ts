@@ -55,7 +55,7 @@ test('the notice stands as long as files move, and a while longer', async () => 
   expect(transferBody({ ...SENDING, sendingVideo: true })).toBe('Sending video…');
 });
 
-test('it begins only in front, and asks again when the person comes back', async () => {
+test('the service starts only while the app is in front, and is requested again when the person returns', async () => {
   const { appState, shown, host, set, isAlive } = setUp();
   appState.become('background');
   await set(SENDING);
@@ -94,7 +94,7 @@ test('a call takes the service over, and transfers go on under it', async () => 
   expect([shown.at(-1), owner.get().owner]).toEqual(['Sending…', 'transfer']);
 });
 
-test('a hold is given back once', () => {
+test('releasing a hold twice counts once', () => {
   const holds = new TransferHolds();
   const [one, two] = [holds.hold('send'), holds.hold('send')];
   one();

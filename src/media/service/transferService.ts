@@ -6,12 +6,12 @@ import { createStore, type Readable } from '../../state/store';
 import { subscribeToAll } from '../../state/subscribeToAll';
 import type { ServiceOwner } from './serviceOwner';
 
-/** The next file often follows at once. */
+/** How long the service goes on after the last file, because the next one often follows at once. */
 const GRACE_MS = 10_000;
 
 export interface TransferWork {
   readonly sending: boolean;
-  /** One of those that are sent is a video. */
+  /** Whether one of the files being sent is a video. */
   readonly sendingVideo: boolean;
   readonly receiving: boolean;
 }
@@ -31,8 +31,8 @@ export function transferBody({ sending, sendingVideo, receiving }: TransferWork)
 }
 
 /**
- * Lets files go on their way while another app is in front: by a service of its own, or by that of a call. It has
- * to begin in the foreground, and ends a while after the last file.
+ * Lets transfers go on while another app is in front: by a foreground service of its own, or under that of a call. The
+ * service can only start while this app is in front, and ends a while after the last file.
  */
 export class TransferService {
   /** Whether the app is kept alive for its transfers. */
@@ -41,11 +41,11 @@ export class TransferService {
   private shown: string | null = null;
   private starting: Promise<void> | null = null;
   private halting: Promise<void> | null = null;
-  /** The system said no; it is asked again when the person comes back. */
+  /** The system refused the service; it is requested again when the person returns to the app. */
   private refused = false;
   private wasForeground = false;
   private stopGrace: Cancel | null = null;
-  /** After the last transfer under a call's service. */
+  /** Ends `keepAlive` a while after the last transfer under a call's service. */
   private stopLinger: Cancel | null = null;
   private lingered = false;
 
@@ -53,7 +53,7 @@ export class TransferService {
     this.keepAlive = this.keptAlive;
   }
 
-  /** Gives the function that ends the watching. */
+  /** Gives the function that ends the service's watching. */
   readonly start = (): (() => void) => {
     const { work, owner, appState } = this.parts;
     const leave = subscribeToAll(work, owner, { subscribe: appState.onChange })(this.evaluate);
@@ -66,7 +66,7 @@ export class TransferService {
     return sending || receiving;
   }
 
-  // Whatever it changes may call it again before it is done.
+  // Each change made in here may call `evaluate` again before it returns.
   private readonly evaluate = (): void => {
     const { appState, owner, work } = this.parts;
     const isForeground = appState.current() === 'active';
@@ -118,7 +118,10 @@ export class TransferService {
     });
   }
 
-  /** Takes the notice down. The ownership is another matter: a call that takes it has it already. */
+  /**
+   * Takes the notification down. The ownership isn't released: when a call takes the service over, the call has it
+   * already.
+   */
   private readonly halt = (): Promise<void> => {
     this.halting ??= this.takeDown().finally(() => {
       this.halting = null;

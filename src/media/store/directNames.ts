@@ -24,7 +24,7 @@ export function createDirectNames(media: () => Folder) {
     const born = life;
     const bytes = await media().read(FILE);
     if (!bytes || life !== born) return;
-    // What was remembered meanwhile is newer.
+    // Names remembered while the file was being read are newer.
     const newer = [...names];
     for (const [id, name] of pairsOf(new TextDecoder().decode(bytes))) names.set(id, name);
     for (const [id, name] of newer) remember(names, id, name, MAX_NAMES);
@@ -49,13 +49,13 @@ export function createDirectNames(media: () => Folder) {
       save();
     },
     forget(mediaIds: readonly string[]) {
-      // Some may still be on their way from the disk.
+      // Some of these names may not have been read from disk yet.
       void loaded().then(() => {
         const known = mediaIds.filter((id) => names.delete(id));
         if (known.length > 0) save();
       });
     },
-    /** The file is deleted elsewhere. */
+    /** Clears the memory only; the file is deleted with the media folder. */
     clear() {
       life++;
       names.clear();

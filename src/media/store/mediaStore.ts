@@ -20,7 +20,7 @@ import type { LiveBucket, LocalMediaStore, MediaRef, StoreIntake } from '../type
 import { createDirectNames } from './directNames';
 import { MAX_PIXELS, pixelsOf } from './pixels';
 
-/** A picture may stand in another message too, from where it can be fetched again after a while. */
+/** An unsent picture is refused for this long only: another message may show the same one. */
 const IMAGE_REFUSED_MS = 15 * 60_000;
 const MAX_UNSENT_IDS = 5000;
 /** More than any message holds. */
@@ -29,10 +29,10 @@ const MAX_UNSENT_AT_ONCE = 64;
 const QUARANTINE = 'quarantine/';
 const PARTIAL = 'partial/';
 const RELAYED = 'files/';
-/** After this long the rest of a direct transfer hardly comes any more. */
+/** After this time a direct transfer is hardly resumed any more, and what was received of it is deleted. */
 const PARTIAL_LIFE_MS = DAY_MS;
 
-/** This item will never be in the store. */
+/** The store will never accept this item, so that a retry is useless. */
 export class StoreRefusal extends Error {
   override readonly name = 'StoreRefusal';
 }
@@ -43,11 +43,11 @@ export interface MediaStoreHosts {
 }
 
 export interface AccountMediaStore extends LocalMediaStore {
-  /** Leaves no byte of the account. What is still on its way comes too late. */
+  /** Deletes all media of the account, also files that are still being written. */
   forget(): Promise<void>;
 }
 
-/** Null for an item that has no place here. */
+/** Null for an item with an invalid id or type. */
 function fileNameOf(item: MediaRef): string | null {
   const ext = storeExtFor(item);
   return isValidMediaRef(item.mediaId, ext) ? `${item.mediaId}.${ext}` : null;
@@ -57,7 +57,7 @@ export function createMediaStore({ media, clock }: MediaStoreHosts): AccountMedi
   const names = createDirectNames(media);
   const unsentListeners = createListeners<readonly string[]>();
   const partialListeners = createListeners<void>();
-  /** When each was unsent. */
+  /** When each item was unsent, by media id. */
   const unsent = new Map<string, number>();
   const signal = new Signal();
   let life = 0;
@@ -77,7 +77,7 @@ export function createMediaStore({ media, clock }: MediaStoreHosts): AccountMedi
     return [`${bucket}/${name}`, `${other}/${name}`].find((path) => media().stat(path)) ?? null;
   };
 
-  /** With the type that the sender gave it; the disk knows none. */
+  /** The file with the type that the sender gave it, which the disk doesn't know. */
   const open = async (path: string | null, { mime }: MediaRef): Promise<Blob | null> => {
     const found =
       path &&
@@ -100,7 +100,7 @@ export function createMediaStore({ media, clock }: MediaStoreHosts): AccountMedi
 
   function createIntake(): StoreIntake {
     const born = life;
-    /** Nothing stays that a sign-out, or the sender, has taken back meanwhile. */
+    /** Writes a file, and deletes it again if the account signed out or the sender unsent the item meanwhile. */
     const keep = async (path: string, write: (path: string) => Promise<void>, check = () => {}) => {
       const checkAll = () => {
         if (life !== born) throw new StoreRefusal('media of another account');
@@ -166,7 +166,7 @@ export function createMediaStore({ media, clock }: MediaStoreHosts): AccountMedi
       return start();
     },
     subscribe(listener) {
-      // Somebody shows what is here, and will want to hear when that is known.
+      // A subscriber shows what is stored, and must hear when the index has been read.
       start().catch(() => {});
       return signal.subscribe(listener);
     },
@@ -216,7 +216,7 @@ export function createMediaStore({ media, clock }: MediaStoreHosts): AccountMedi
       for (const id of batch) remember(unsent, id, now, MAX_UNSENT_IDS);
       unsentListeners.call(batch);
       if (!keepQuarantine) names.forget(batch);
-      // Without looking first: a file that is just being written is in no index yet.
+      // Without checking whether they exist: a file that is being written is in no index yet.
       const drop = async (id: string, ext: string) => {
         const received = `received/${id}.${ext}`;
         const quarantined = keepQuarantine ? quarantineFileName(id, ext, now) : undefined;

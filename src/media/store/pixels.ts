@@ -1,9 +1,9 @@
-// How large a picture becomes once it is shown, read from its first bytes: thirty kilobytes can hold one that takes
-// a gigabyte of memory.
+// Reads from a picture's first bytes how many pixels it has: a file of 30 KB can take a gigabyte of memory when it is
+// shown.
 
-/** What apps prepare has less than a sixth of it. */
+/** Pictures that the app prepares have less than a sixth of this. */
 export const MAX_PIXELS = 16_000_000;
-/** Room for what cameras and editors write before the picture itself. */
+/** Enough to find the size behind what cameras and editors write first. */
 const HEAD_BYTES = 1024 * 1024;
 
 const ascii = (view: DataView, at: number, length: number) =>
@@ -11,7 +11,7 @@ const ascii = (view: DataView, at: number, length: number) =>
 
 const u24 = (view: DataView, at: number) => view.getUint16(at, true) | (view.getUint8(at + 2) << 16);
 
-/** Of the frame's header, which stands behind whatever else the file tells. */
+/** The size stands in the frame's header, behind all metadata. */
 function jpegPixels(view: DataView): number {
   let at = 2;
   for (;;) {
@@ -23,7 +23,7 @@ function jpegPixels(view: DataView): number {
   }
 }
 
-/** Its first frame may be larger than the size that the file gives itself. */
+/** The first frame may be larger than the size in the file's header. */
 function gifPixels(view: DataView): number {
   const flags = view.getUint8(10);
   let at = 13 + (flags & 0x80 ? 3 * 2 ** ((flags & 7) + 1) : 0);
@@ -47,7 +47,7 @@ function webpPixels(view: DataView): number {
   return ((bits & 0x3fff) + 1) * (((bits >> 14) & 0x3fff) + 1);
 }
 
-/** Null for what is none of the pictures that are sent. */
+/** Null for a damaged picture, or one of a type that isn't sent. */
 export async function pixelsOf(picture: Blob): Promise<number | null> {
   const view = new DataView(await picture.slice(0, HEAD_BYTES).arrayBuffer());
   try {
@@ -56,7 +56,7 @@ export async function pixelsOf(picture: Blob): Promise<number | null> {
     if (ascii(view, 0, 4) === 'GIF8') return gifPixels(view);
     return ascii(view, 0, 4) === 'RIFF' && ascii(view, 8, 4) === 'WEBP' ? webpPixels(view) : null;
   } catch {
-    // Cut off before it says how large it is.
+    // The data end before the size, or are damaged.
     return null;
   }
 }

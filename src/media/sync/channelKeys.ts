@@ -38,25 +38,25 @@ const nameOf = ({ channelId, epoch }: Named): string => `${channelId}:${epoch}`;
 const isMeant = (cmk: Bytes, { channelId, epoch }: Named, kcv: string): boolean =>
   orNull(() => cmkMatchesKcv(cmk, channelId, epoch, kcv)) === true;
 
-/** The wrap is no good, and only another one helps. */
+/** Whether the wrap is unusable, so that only another one helps. */
 const needsOther = (opened: Opened<Bytes>): boolean => 'reason' in opened && opened.reason === 'need-key';
 
 const keyOrNull = (opened: Opened<Bytes>): Bytes | null => ('key' in opened ? opened.key : null);
 
 export function createChannelKeys({ send, awaitLive, clock, deviceKeys }: ChannelKeysOptions) {
   const held = new Map<string, Bytes>();
-  /** By epoch and wrap: a page of pictures opens the same one at once. */
+  /** Wraps being opened, by epoch and wrap: a page of pictures needs the same one many times at once. */
   const opening = new Map<string, Promise<Opened<Bytes>>>();
   const reported = new Set<string>();
-  /** Wraps that came for this device outside of an answer, the newest of each epoch. */
+  /** Wraps that the server sent without a request, the newest of each epoch. */
   const delivered = new Map<string, string>();
-  /** By epoch: of two pictures on their way into a new one, only one may make its key. */
+  /** Keys being created, by epoch: of two pictures sent into a new epoch, only one may create its key. */
   const making = new Map<string, Promise<Bytes | null>>();
   const commits = new Waiters<Committed | null, SentBy<typeof mediaSends>>({ send, awaitLive, clock });
   const deliveries = new Waiters<Wrapped | null, SentBy<typeof mediaSends>>({ send, awaitLive, clock });
   let life = 0;
 
-  /** The key in memory, if it is the one that the server means. */
+  /** The key in memory, if it has the check value that the server gave. */
   function heldKey(named: Named, kcv: string): Bytes | null {
     const cmk = held.get(nameOf(named));
     if (!cmk) return null;
@@ -75,7 +75,7 @@ export function createChannelKeys({ send, awaitLive, clock, deviceKeys }: Channe
     return opened;
   }
 
-  /** Has a wrap replaced that this device can't use; asked once a connection. */
+  /** Asks the server to replace a wrap that this device can't open, once for each connection. */
   function reportBad(named: Named, wrap: string): void {
     const { channelId, epoch } = named;
     const id = `${nameOf(named)}:${wrap}`;
@@ -97,7 +97,7 @@ export function createChannelKeys({ send, awaitLive, clock, deviceKeys }: Channe
     return opened;
   }
 
-  /** The key of an epoch that has one: from its wrap, or as soon as another device has made one for us. */
+  /** The key of an epoch that has one: from its wrap, or once another device has wrapped it for this one. */
   async function obtain(named: Named, kcv: string, given?: string): Promise<Bytes | null> {
     const begun = deviceKeys.connection;
     const wrap = given ?? delivered.get(nameOf(named));
@@ -136,7 +136,7 @@ export function createChannelKeys({ send, awaitLive, clock, deviceKeys }: Channe
       held.set(nameOf(named), cmk);
       return cmk;
     }
-    // Another device was first: its key counts.
+    // Another device created the key first, and that one counts.
     wipe(cmk);
     return answer?.kcv ? obtain(named, answer.kcv, answer.wrap) : null;
   }
@@ -161,7 +161,7 @@ export function createChannelKeys({ send, awaitLive, clock, deviceKeys }: Channe
       const key = orNull(() => openContentKeyToEnvelope(seal, cmk.key, channelId, epoch, boundTo));
       return key === null ? unopened('key-unavailable') : { key };
     },
-    /** The key to seal with; null when none can be had now. */
+    /** The key to encrypt new media with; null when it can't be had now. */
     async prepare(ref: ChannelEpochRef): Promise<ChannelEpochKey | null> {
       if (!deviceKeys.hasKey) return null;
       const { channelId, epoch, kcv, wrap } = ref;
@@ -169,7 +169,7 @@ export function createChannelKeys({ send, awaitLive, clock, deviceKeys }: Channe
       const cmk = await (kcv === undefined ? makeOnce(ref) : obtain(ref, kcv, wrap));
       return cmk && begun === life ? { channelId, epoch, cmk } : null;
     },
-    /** The same key for a device that lacks it. */
+    /** Wraps an epoch's key for a device that lacks it. */
     async rewrap(need: MediaFrames['chan-epoch-needed']['items'][number]) {
       const { channelId, epoch, kcv, ownWrap, forKeyId, forPub } = need;
       const cmk = keyOrNull(await open(need, { kcv, wrap: ownWrap }));

@@ -1,5 +1,5 @@
-// This device's key pair as the server knows it: one for each connection. Media keys come wrapped to it, and
-// other devices that lack one get it from here.
+// This device's key pair, registered with the server on each connection. Media keys come wrapped for it, and this
+// device wraps them for others that lack one.
 
 import type { MediaKeyNotice } from '../../e2e/mediaKeys/keyNotices';
 import type { Send } from '../../gateway/line/sentFrames';
@@ -15,11 +15,14 @@ interface DeviceKeysOptions {
   readonly clock: Pick<Clock, 'setTimer'>;
   readonly host: DeviceKeyHost;
   readonly onNotice: (notice: MediaKeyNotice) => void;
-  /** Something that didn't open before may open now. */
+  /** Called once the key is registered: media that didn't open before may open now. */
   readonly onReady: () => void;
 }
 
-/** Why a key can't be opened: for the moment, because its wrap is no good, or because this device has no key. */
+/**
+ * Why a key can't be opened: for the moment ("retry"), because its wrap is bad ("need-key"), or because this device has
+ * no key.
+ */
 type Unopened = Extract<MediaUnavailableReason, 'retry' | 'need-key' | 'key-unavailable'>;
 
 export type Opened<T> = { readonly key: T } | { readonly reason: Unopened };
@@ -30,9 +33,9 @@ export type DeviceKeys = ReturnType<typeof createDeviceKeys>;
 export function createDeviceKeys({ send, clock, host, onNotice, onReady }: DeviceKeysOptions) {
   /** The server's name for this device's key. */
   let keyId: string | null = null;
-  /** The server has it from this very connection: what doesn't open now is the wrap's fault. */
+  /** Whether the server has confirmed the key on this connection: then a wrap that doesn't open is itself bad. */
   let confirmed = false;
-  /** Null where no key can be registered. */
+  /** The session that the key pair belongs to; null when no key can be registered. */
   let sessionId: string | null = null;
   let registering = false;
   let connection = 0;
@@ -62,7 +65,7 @@ export function createDeviceKeys({ send, clock, host, onNotice, onReady }: Devic
     if (session) void register(session);
   }
 
-  /** The store may have failed for a moment only, so whoever needs the key has it tried once more. */
+  /** The secure store may have failed for a moment only, so the key is registered again when it is needed. */
   function withoutKey(): Opened<never> {
     if (!sessionId) return unopened('key-unavailable');
     if (!registering) void register(sessionId);
@@ -81,7 +84,7 @@ export function createDeviceKeys({ send, clock, host, onNotice, onReady }: Devic
   }
 
   return {
-    /** Rises with each connection: what an earlier one began is not to be answered on the next. */
+    /** Rises with each connection: work begun on an earlier one must not send its result on the next. */
     get connection() {
       return connection;
     },
@@ -112,8 +115,8 @@ export function createDeviceKeys({ send, clock, host, onNotice, onReady }: Devic
       return wrap && { mediaId, forKeyId, wrap };
     },
     /**
-     * Makes wraps for other devices one by one, with a turn for the app in between. The first goes out at once:
-     * its asker shall not wait for the rest.
+     * Wraps keys for other devices one by one, with a pause for the app in between. The first is sent at once, so that
+     * the device which asked needn't wait for the rest.
      */
     async answerNeeds<Item, Wrapped>(
       type: 'media-key-wrap' | 'chan-epoch-wrap',

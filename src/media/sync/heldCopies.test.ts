@@ -13,7 +13,7 @@ const item: HeldItem = {
 };
 const grant = { url: 'https://up', headers: {} };
 
-test('copies are looked at and handed over in the foreground only, and only when they are the very same', async () => {
+test('copies are checked and uploaded in the foreground only, and only when they are the very same file', async () => {
   const appState = createFakeAppState('background');
   const localFile = vi.fn(async () => new Blob(['abcde']));
   let sum = 'sum';

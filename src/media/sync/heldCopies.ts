@@ -1,4 +1,4 @@
-// Lets others have the copies on this device: pictures that the server lost, and the media of a reported
+// Uploads copies from this device for others: pictures that the server has lost, and the media of a reported
 // conversation. Only in the foreground and at an idle moment, so that no screen waits for it.
 import type { AppState } from '../../platform/appState';
 import { log } from '../../platform/log';
@@ -17,7 +17,7 @@ type Find = (item: HeldItem) => Promise<Blob | null>;
 export function createHeldCopies({ store, io, appState, whenIdle }: HeldCopiesParts) {
   const isForeground = () => appState.current() === 'active';
 
-  /** The copy if it is the very same file; "defer" when it can't be looked at now. */
+  /** The copy if its size and hash are right; "defer" when it can't be checked now. */
   async function verified(item: HeldItem, find: Find): Promise<Blob | null | 'defer'> {
     if (!isForeground()) return 'defer';
     await whenIdle();
@@ -32,7 +32,7 @@ export function createHeldCopies({ store, io, appState, whenIdle }: HeldCopiesPa
     }
   }
 
-  /** Gives the key that opens what was uploaded; null when the server didn't take it. */
+  /** Gives the key envelope of the uploaded copy; null when the upload failed. */
   async function upload(contents: Blob, transferId: string, grant: PutGrant): Promise<string | null> {
     if (!isForeground()) return null;
     try {

@@ -3,7 +3,7 @@ import type { ChannelKeys, ChannelKeysOptions } from './channelKeys';
 import { unopened } from './deviceKeys';
 import type { MediaFrames } from './mediaFrames';
 
-/** The channel keys with their cryptography, which is fetched when a channel's first picture comes or goes. */
+/** The channel keys, whose cryptography is loaded when the first picture of a channel is sent or received. */
 export function createLateChannelKeys(options: ChannelKeysOptions) {
   let loading: Promise<ChannelKeys> | null = null;
   let loaded: ChannelKeys | null = null;
@@ -14,7 +14,7 @@ export function createLateChannelKeys(options: ChannelKeysOptions) {
     return loaded;
   }
 
-  /** Gives the fallback where the code can't be had. Whoever needs it next tries again. */
+  /** Gives the fallback after an error. If the code couldn't be loaded, the next call tries again. */
   async function use<T>(fallback: T, work: (keys: ChannelKeys) => T | Promise<T>): Promise<T> {
     loading ??= load();
     try {
@@ -32,7 +32,7 @@ export function createLateChannelKeys(options: ChannelKeysOptions) {
     prepare: (...epoch: Parameters<ChannelKeys['prepare']>) => use(null, (keys) => keys.prepare(...epoch)),
     rewrap: (...need: Parameters<ChannelKeys['rewrap']>) => use(null, (keys) => keys.rewrap(...need)),
     onKey: (frame: MediaFrames['chan-epoch-key']) => void use(undefined, (keys) => keys.onKey(frame)),
-    // Before the code is there, nothing is asked and nothing held.
+    // Until the code is loaded, no key has been requested or stored.
     onCommitted: (frame: MediaFrames['chan-epoch-committed']) => loaded?.onCommitted(frame),
     onAuthOk: () => loaded?.onAuthOk(),
     reset: () => loaded?.reset(),

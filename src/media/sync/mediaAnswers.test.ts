@@ -25,7 +25,7 @@ test('a wrap that does not open is replaced once the server knows the key, and n
     await deliver('media-url', { ...url(), expiresAt: clock.now() + 60_000, wrap: 'w', servedAs: 'r' });
     return asked;
   };
-  // The very first pictures of a new phone: its key is on the way.
+  // The first pictures of a new phone, whose key is still being registered.
   expect(await outcome()).toEqual({ ok: false, reason: 'retry' });
   expect(host.unwrap).not.toHaveBeenCalled();
   await connect({ deviceKeyId: 'k' });
@@ -39,7 +39,7 @@ test('a wrap that does not open is replaced once the server knows the key, and n
   expect(take()).toContainEqual({ type: 'media-key-bad', mediaId: 'r' });
 });
 
-test('a key that the store could not give is tried again when it is needed, unless the server refused it', async () => {
+test('a device key that the secure store could not give is requested again when it is needed, unless the server refused it', async () => {
   const ensure = vi.fn(async (): Promise<string | null> => null);
   const notices = vi.fn();
   const { api, clock, deliver, take, connect } = startMediaSync({
@@ -79,7 +79,7 @@ test('keys for other devices go out together, the first one ahead', async () => 
   ]);
 });
 
-test('an address that comes late serves who asks next, once, and nobody in another account', async () => {
+test('an address that comes late serves the next request, once, and never another account', async () => {
   const { api, clock, deliver, reset, take } = startMediaSync();
   const ask = async () => {
     const asked = api.requestUrl('m');
@@ -106,7 +106,7 @@ test('an address that comes late serves who asks next, once, and nobody in anoth
   expect((await ask()).frames).toEqual(['media-fetch']);
 });
 
-test('one upload is asked for after the other, and none outlives its account', async () => {
+test('upload requests are sent one after the other, and none outlives its account', async () => {
   const { api, clock, deliver, reset, take } = startMediaSync();
   const ask = (ref: 'dm:a' | 'dm:b' | 'dm:c') => api.requestUpload(ref, []);
   const [first, second] = [ask('dm:a'), ask('dm:b')];
@@ -121,7 +121,7 @@ test('one upload is asked for after the other, and none outlives its account', a
   expect(take()).toEqual([]);
 });
 
-test('what is stored is told to who asks, and a removal waits for a count that knows of it', async () => {
+test('a usage request gets what is stored, and a removal waits for a list that knows of it', async () => {
   const { api, clock, deliver } = startMediaSync();
   const settled = vi.fn();
   void api.removeServerCopy('m').then(settled);

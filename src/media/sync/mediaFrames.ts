@@ -37,7 +37,7 @@ const epochRef = record<ChannelEpochRef>({
   devices: maybe(list(device)),
 });
 
-/** A device that lacks a key, and the wrap of it that this one has. */
+/** A device that lacks a key, and this device's own wrap of that key. */
 const keyNeed = { forKeyId: text, forPub: text, ownWrap: text };
 const ofEpoch = { channelId: text, epoch: number };
 
@@ -51,7 +51,7 @@ export const mediaFrames = {
   'channel-deleted': messageFrames['channel-deleted'],
 
   'media-upload-grant': fields({
-    // A Direct-only item gets an id and no address.
+    // A Direct-only item gets an id, but no upload address.
     items: list(record<MediaGrant>({ mediaId: text, url: or(text, ''), headers })),
     devices: maybe(list(device)),
     legacy: maybe(flag),

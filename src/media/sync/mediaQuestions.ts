@@ -1,5 +1,5 @@
-// What is asked of the server about media, besides where they are: room for new ones, what a conversation had, what
-// is stored, and to have expired pictures back.
+// Requests to the server about media, besides their addresses: uploads, a conversation's media history, the storage
+// used, and the return of expired pictures.
 
 import type { Send, SentBy } from '../../gateway/line/sentFrames';
 import { Waiters } from '../../gateway/line/waiters';
@@ -16,7 +16,7 @@ interface QuestionsOptions {
   readonly send: Send<typeof mediaSends>;
   readonly awaitLive: (ms: number) => Promise<boolean>;
   readonly clock: Clock;
-  /** Whether this device could take part in a channel's key. */
+  /** Whether this device has a registered key, without which it can't use a channel's. */
   readonly hasKey: () => boolean;
 }
 
@@ -26,7 +26,7 @@ const NO_REPLY: UploadOutcome = { ok: false, reason: 'no-reply' };
 
 const pageKey = (conversationRef: string, before?: number): string => `${conversationRef} ${before ?? ''}`;
 
-/** The one question of its kind that may wait for an answer. */
+/** The key for requests of which only one is open at a time. */
 const ONLY = '';
 
 export function createMediaQuestions({ hasKey, ...line }: QuestionsOptions) {
@@ -41,7 +41,7 @@ export function createMediaQuestions({ hasKey, ...line }: QuestionsOptions) {
   const rerequests = new Waiters<MediaRequestState, SentBy<typeof mediaSends>>(line);
   const usageListeners = createListeners<MediaUsage>();
   const stateListeners = createListeners<{ mediaId: string; state: MediaRequestState }>();
-  /** The answers of uploads don't say what they answer, so one is asked after the other. */
+  /** Responses to upload requests don't say what they answer, so the next request waits for the last response. */
   let lastUpload: Promise<unknown> = Promise.resolve();
   let life = 0;
 
@@ -116,7 +116,7 @@ export function createMediaQuestions({ hasKey, ...line }: QuestionsOptions) {
       const usage = { usedBytes, quotaBytes, items, ...given({ removed }) };
       usages.end(ONLY, usage);
       for (const mediaId of [...removals]) {
-        // A count taken before the removal says nothing of it.
+        // A list made before the removal says nothing about it.
         if (removed === mediaId || !items.some((item) => item.mediaId === mediaId))
           removing.end(mediaId, usage);
       }
@@ -126,7 +126,7 @@ export function createMediaQuestions({ hasKey, ...line }: QuestionsOptions) {
       rerequests.end(mediaId, state);
       stateListeners.call({ mediaId, state });
     },
-    /** An earlier connection's answers don't come any more. */
+    /** Responses to requests of an earlier connection don't arrive any more. */
     onAuthOk: () => rerequests.endSent('retry'),
     reset() {
       life++;

@@ -36,7 +36,7 @@ const uploadBlob = async (
   { headers }: { headers?: Readonly<Record<string, string>> } = {},
 ) => (await fetch(url, { method: 'PUT', headers, body })).status;
 
-/** Somebody's phone, with what it does about media. */
+/** A signed-in device, with what it does about media. */
 async function join(name: string, options: Partial<MediaSyncOptions> = {}) {
   const account = practice.userId(name);
   const copies = new Map<string, Blob>();
@@ -64,11 +64,11 @@ async function join(name: string, options: Partial<MediaSyncOptions> = {}) {
   const { media } = device.syncs;
   const registered = vi.fn();
   const leave = media.onKeysArrived(registered);
-  // Once for the connection, and once for the key.
+  // Once for the connection, and once for the registered key.
   await until(() => registered.mock.calls.length >= 2);
   leave();
 
-  /** Brings a picture and gives what a message needs of it. */
+  /** Uploads a picture and gives what a message needs of it. */
   async function upload(ref: Parameters<typeof media.requestUpload>[0], text = 'The lake in winter') {
     const contents = new Blob([text]);
     const sha256 = await io.hashFile(contents);
@@ -139,7 +139,7 @@ test('two pictures on their way into a new channel share its key, and members ge
   expect(await ben.read(first!.mediaId, first!)).toBe('The lake in winter');
   expect(await ben.read(second!.mediaId, second!)).toBe('The lake in winter');
 
-  // Who has no wrap of the key yet waits until another device has made one.
+  // A device without a wrap of the key waits until another one has made it.
   const cleo = await join('cleo');
   const answer = await cleo.upload(`chan:${channelId}`, 'Mine');
   cleo.chat(place).send('', answer);
@@ -167,7 +167,7 @@ test('an expired picture comes back from the phone that has it', async () => {
   await until(() => states.mock.lastCall?.[1] === 'unservable');
 });
 
-test('who reports somebody shows the admin the pictures, from the server or from the own phone', async () => {
+test('a report shows its pictures to the admin, from the server or from the reporter’s phone', async () => {
   const [ada, ben] = [await join('ada'), await join('ben')];
   const [kept, unsent] = [await sendPicture(ben, ada, 'One'), await sendPicture(ben, ada, 'Two')];
   ada.copies.set(unsent.mediaId, new Blob(['Two']));

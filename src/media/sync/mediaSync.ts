@@ -24,14 +24,17 @@ export interface MediaSyncOptions {
   readonly deviceKeys: DeviceKeyHost;
   readonly holder: MediaHolder;
   readonly evidence: EvidenceHost;
-  /** Messages with media were deleted. The device's copies go, or are kept a while as evidence for a report. */
+  /**
+   * Called when messages with media were deleted. The device's copies are deleted too, or kept for a while as evidence
+   * for a report.
+   */
   readonly onMediaUnsent: (mediaIds: readonly string[], keepQuarantine: boolean) => void;
   readonly onMediaKeyNotice?: (notice: MediaKeyNotice) => void;
 }
 
 type Deleted = MediaFrames['dm-deleted' | 'group-deleted' | 'channel-deleted'];
 
-/** All that the server and this device say to one another about pictures, videos and files in messages. */
+/** Handles all frames about pictures, videos and files in messages. */
 export function createMediaSync(options: MediaSyncOptions) {
   const { send, awaitLive, clock, selfIdRef } = options;
   const line = { send, awaitLive, clock };
@@ -39,7 +42,7 @@ export function createMediaSync(options: MediaSyncOptions) {
   const keyListeners = createListeners<readonly string[] | null>();
   const reconnectListeners = createListeners<void>();
   const deletedListeners = createListeners<string>();
-  /** Told of once a connection. */
+  /** Ids of the bad copies reported on this connection; each is reported once. */
   const badReserves = new Set<string>();
 
   const deviceKeys = createDeviceKeys({

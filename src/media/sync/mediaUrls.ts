@@ -1,4 +1,4 @@
-// Where a picture or file can be fetched, with the key that opens it.
+// The addresses of media on the server, with the keys that open them.
 
 import type { Send, SentBy } from '../../gateway/line/sentFrames';
 import { Waiters } from '../../gateway/line/waiters';
@@ -11,7 +11,7 @@ import type { DeviceKeys, Opened } from './deviceKeys';
 import type { LateChannelKeys } from './lateChannelKeys';
 import type { MediaFrames } from './mediaFrames';
 
-/** An address that ends sooner is not worth beginning with. */
+/** An address that expires sooner isn't used. */
 const MIN_LIFE_MS = 30_000;
 const MAX_LATE = 64;
 const MAX_ASKED = 256;
@@ -29,7 +29,7 @@ const RETRY: MediaUrlAnswer = { ok: false, reason: 'retry' };
 export function createMediaUrls({ send, awaitLive, clock, deviceKeys, channelKeys }: MediaUrlsOptions) {
   const fetches = new Waiters<MediaUrlAnswer, SentBy<typeof mediaSends>>({ send, awaitLive, clock });
   const asked = new Map<string, true>();
-  /** Answers whose askers had given up; each is good for one more. */
+  /** Responses that came after their request had timed out; each serves the next request once. */
   const late = new Map<string, MediaUrl>();
   let life = 0;
 
@@ -43,7 +43,7 @@ export function createMediaUrls({ send, awaitLive, clock, deviceKeys, channelKey
   }
 
   return {
-    /** Who asks while the same is being asked shares the answer. */
+    /** Requests for the same item share one response. */
     request(mediaId: string): Promise<MediaUrlAnswer> {
       const known = late.get(mediaId);
       late.delete(mediaId);

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { createNewDevices } from './newDevices';
 
-test('a device that signed in while the line was broken is told of once, and none of the first list', () => {
+test('a device that signed in while the connection was broken is reported once, and none of the first list', () => {
   const told: unknown[] = [];
   const devices = createNewDevices({
     send: () => true,

@@ -1,5 +1,5 @@
-// Tells the person which devices have signed in to the account and can open its pictures: at once, and after a break of
-// the line also of those that came meanwhile.
+// Tells the person which new devices can open the account's pictures: at once, or after a reconnect if they signed in
+// meanwhile.
 import type { MediaKeyNotice } from '../../e2e/mediaKeys/keyNotices';
 import type { Send } from '../../gateway/line/sentFrames';
 import { given } from '../../vocabulary/given';
@@ -12,7 +12,7 @@ interface NewDevicesOptions {
 }
 
 export function createNewDevices({ send, onNotice }: NewDevicesOptions) {
-  /** The signed-in devices that could open pictures when the server last listed them. */
+  /** Ids of the other devices that could open pictures when the server last listed them. */
   let known: ReadonlySet<string> | null = null;
   let isBack = false;
   const ask = () => void send({ type: 'sessions-req' });
@@ -26,7 +26,7 @@ export function createNewDevices({ send, onNotice }: NewDevicesOptions) {
     },
     onAdded(device: MediaFrames['device-key-added']) {
       tell(device);
-      // The list has its id, by which it is no news next time.
+      // The list brings the device's id, so that it isn't reported again after a reconnect.
       ask();
     },
     onList({ sessions }: MediaFrames['sessions']) {

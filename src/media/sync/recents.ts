@@ -6,7 +6,7 @@ interface Limits {
   readonly lifeMs: number;
 }
 
-/** What is worth knowing for a while: the newest entries, and none for longer than its life. */
+/** A cache of the newest entries, none of which lives longer than `lifeMs`. */
 export function createRecents<T>(clock: Pick<Clock, 'monotonic'>, { most, lifeMs }: Limits) {
   const entries = new Map<string, { readonly value: T; readonly at: number }>();
   return {

@@ -15,7 +15,7 @@ const item = {
 const about = { reportId: 'r', mediaId: 'm' };
 const found: MediaUrlAnswer = { ok: true, mediaId: 'm', url: '', expiresAt: 0, keyEnvelope: 'key' };
 
-/** The server answers each frame with what the test says, in turn. */
+/** For each type of frame, the server gives these answers in turn. */
 function start(url: MediaUrlAnswer, answers: Readonly<Record<string, readonly string[]>> = {}) {
   const clock = createFakeClock();
   const sent: string[] = [];
@@ -79,7 +79,7 @@ test.each<[string, MediaUrlAnswer, Parameters<typeof start>[1], string[]]>([
   expect(sent).toEqual(said);
 });
 
-test('what is settled is left alone for an hour, and what is not is taken up at once', async () => {
+test('finished evidence is ignored for an hour, and unfinished evidence is taken up again at once', async () => {
   const { clock, sent, request } = start(found, { copy: ['busy', 'stored', 'stored'] });
   await request();
   await request();
@@ -90,7 +90,7 @@ test('what is settled is left alone for an hour, and what is not is taken up at 
   expect(sent).toHaveLength(3);
 });
 
-test('a file that is too large is never read, and odd items are passed over', async () => {
+test('a file that is too large is never read, and invalid items are skipped', async () => {
   const { sent, host, request } = start(failed('expired'), { 'upload-req': ['stored', 'stored'] });
   await request({ bytes: REPORT_EVIDENCE_UPLOAD_MAX_BYTES + 1 });
   expect(host.readVerified).not.toHaveBeenCalled();

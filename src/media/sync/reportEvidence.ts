@@ -1,5 +1,5 @@
-// After a report the server asks the reporter's phone for the media of the conversation: for the keys of what it
-// still has, and for the files themselves where it has none. One item at a time, keys first.
+// After a report the server asks the reporter's phone for the media of the conversation: for the keys of the copies it
+// still has, or else for the files themselves. One item at a time, keys first.
 
 import type { Send, SentBy } from '../../gateway/line/sentFrames';
 import { Waiters } from '../../gateway/line/waiters';
@@ -21,7 +21,9 @@ import { createRecents } from './recents';
 
 export const EVIDENCE_RETRY_MS = 3000;
 const RETRIES = 2;
-/** What is settled is not looked at again for a while, however often the server asks. */
+/**
+ * How many finished items are remembered, and for how long: they are ignored meanwhile, however often the server asks.
+ */
 export const EVIDENCE_SETTLED = { most: 512, lifeMs: 3_600_000 };
 const KINDS = ['image', 'video', 'file'];
 
@@ -31,7 +33,7 @@ type Grant = MediaFrames['report-evidence-grant'];
 interface Entry {
   readonly reportId: string;
   readonly item: EvidenceItem;
-  /** First the key of the server's copy, then, where that doesn't do, this phone's own. */
+  /** "copy" sends the key of the server's copy; "upload" sends this phone's own file, where that isn't enough. */
   readonly stage: 'copy' | 'upload';
   readonly tries: number;
 }
@@ -68,7 +70,7 @@ export function createReportEvidence(options: ReportEvidenceOptions) {
   const questions = new Waiters<Answer, SentBy<typeof mediaSends>>({ send, awaitLive, clock });
   const settled = createRecents<true>(clock, EVIDENCE_SETTLED);
   let entries: Entry[] = [];
-  /** What is being worked on, or waits for its next try. */
+  /** The key of the item that is being handled, or waits for its retry. */
   let active: string | null = null;
   let life = 0;
 
@@ -157,7 +159,7 @@ export function createReportEvidence(options: ReportEvidenceOptions) {
     onGrant: (grant: Grant) => void questions.end(keyOf(grant.reportId, grant.mediaId), { grant }),
     onState: ({ reportId, mediaId, state }: MediaFrames['report-evidence-state']) =>
       void questions.end(keyOf(reportId, mediaId), { state }),
-    /** The server asks anew for what it still wants. */
+    /** The server asks again for what it still needs. */
     onAuthOk(): void {
       entries = [];
       questions.endAll(null);

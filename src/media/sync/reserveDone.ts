@@ -5,14 +5,17 @@ import type { MediaFrames } from './mediaFrames';
 
 export type ReserveGrant = MediaFrames['media-reserve-grant'];
 
-/** Tells how the copy opens that was brought back; null where its key can't travel as the grant demands. */
+/**
+ * The frame that tells the server how to open a picture that was uploaded again; null when its key can't be wrapped as
+ * the grant demands.
+ */
 export function reserveDoneFrame(
   { mediaId, reserveId, epoch, devices = [] }: ReserveGrant,
   keyEnvelope: string,
   epochKey: ChannelEpochKey | null,
 ) {
   const frame = { type: 'media-reserve-done', mediaId, reserveId } as const;
-  // The copy and its key are bound to the reserve, so that nothing of the first one fits it.
+  // The new copy and its key are bound to the id of this upload, not to that of the first one.
   const keys = [{ mediaId: reserveId, keyEnvelope }];
   return orNull(() => {
     if (epoch) {

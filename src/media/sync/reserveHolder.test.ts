@@ -6,7 +6,7 @@ import { startMediaSync } from '../doubles/mediaSync';
 import type { MediaHolder } from '../types';
 import { RESERVE_BUSY_RETRY_MS, RESERVE_DEFER_RETRY_MS } from './reserveHolder';
 
-// What the app fetches only when it needs it is there from the start, so that no test waits for it.
+// Loads the late part of the code ahead, so that no test waits for it.
 beforeAll(() => import('./reserveDone'));
 
 const keyEnvelope = serializeKeyEnvelope({ key: new Uint8Array(32), chunkSize: 65_536 });
@@ -45,7 +45,7 @@ async function start(holder: Partial<MediaHolder> = {}) {
   };
 }
 
-test('two pictures at a time are brought back, each when its turn is granted', async () => {
+test('two lost pictures at a time are uploaded again, each when its turn is granted', async () => {
   const { want, grant, requested, take } = await start();
   await want('a', 'b', 'c');
   expect(requested()).toEqual(['a', 'b']);
@@ -60,7 +60,7 @@ test('two pictures at a time are brought back, each when its turn is granted', a
   expect(next).toEqual({ type: 'media-reserve-request', mediaId: 'c' });
 });
 
-test('what was wanted while the app was out of sight is served once it is back', async () => {
+test('pictures wanted while the app was in the background are uploaded once it is back', async () => {
   let [isInFront, back] = [false, () => {}];
   const { want, requested } = await start({
     has: async () => isInFront || 'defer',
@@ -76,7 +76,7 @@ test('what was wanted while the app was out of sight is served once it is back',
   await vi.waitFor(() => expect(requested()).toEqual(['a']));
 });
 
-test('the server hears a no only for what this phone could never serve', async () => {
+test('the server is told `has: false` only for what this phone could never serve', async () => {
   const has = vi.fn<MediaHolder['has']>(async ({ mediaId }) =>
     mediaId === 'later' ? 'defer' : mediaId !== 'gone',
   );
@@ -104,7 +104,7 @@ test('a busy server is asked again three times', async () => {
   expect(requested()).toEqual([]);
 });
 
-test('what can’t be served now goes on when it can, as long as its turn lasts', async () => {
+test('a picture that can’t be uploaded now is uploaded later, as long as its grant lasts', async () => {
   let resume = () => {};
   const { clock, encryptAndPut, want, grant, take, requested } = await start({
     onServable: (listener) => {
@@ -131,7 +131,7 @@ test('what can’t be served now goes on when it can, as long as its turn lasts'
   expect(requested()).toEqual(['b']);
 });
 
-test('what is uploaded is told after a break of the line too, and never uploaded twice', async () => {
+test('a finished upload is reported after a reconnect too, and never repeated', async () => {
   let live = false;
   const encryptAndPut = vi.fn(async () => ({ keyEnvelope }));
   const { connect, deliver, clock, take } = startMediaSync({

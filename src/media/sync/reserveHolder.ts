@@ -1,5 +1,5 @@
-// Brings pictures back that the server no longer has: it names those it wants, and a device that has one asks for
-// its turn, uploads it and tells how it opens.
+// Uploads pictures again that the server has lost: it names those it wants, and a device that has one asks for its
+// turn, uploads the picture and tells how to open it.
 
 import type { ChannelEpochKey } from '../../e2e/mediaKeys/sendKeys';
 import { KeyedTimers } from '../../gateway/line/keyedTimers';
@@ -34,33 +34,33 @@ interface ReserveHolderOptions {
   readonly clock: Clock;
   readonly holder: MediaHolder;
   readonly selfId: () => string | null;
-  /** Without a key of its own this device can't make a copy that others open. */
+  /** Whether this device has a registered key, without which it can't make a copy that others can open. */
   readonly hasKey: () => boolean;
-  /** Rises with each connection, and when the account ends. */
+  /** Rises with each connection, and at a sign-out. */
   readonly connection: () => number;
   readonly prepareChannelEpoch: (epoch: ChannelEpochRef) => Promise<ChannelEpochKey | null>;
 }
 
-/** One picture on its way back. */
+/** One picture that is being uploaded again. */
 interface Slot {
   readonly item: HeldItem;
   grant: ReserveGrant | null;
   running: boolean;
-  /** What remains to be said once the upload is through. */
+  /** The frame to send once the upload is complete. */
   done: Done | null;
 }
 
-/** What is known of a picture that the server wanted a short while ago. */
+/** The frame that reports a finished upload. */
 type Done = SentBy<typeof mediaSends, 'media-reserve-done'>;
 
 interface Known {
   readonly item: HeldItem;
   readonly requested?: boolean;
-  /** What ended its last serving. */
+  /** The frame that reported its last upload, in case the server repeats the grant. */
   readonly done?: Done;
 }
 
-/** Only pictures come back, and only those that could be sent today. */
+/** Only pictures are uploaded again, and only those that could be sent today. */
 const wantedItemServable = ({ mediaId, mime, sha256, bytes }: Omit<WantedItem, 'senderId'>): boolean =>
   MEDIA_ID_RE.test(mediaId) && PREPARABLE_MIMES.has(mime) && isPlausibleMediaSize(bytes) && isSha256(sha256);
 
@@ -70,11 +70,11 @@ export function createReserveHolder(options: ReserveHolderOptions) {
   let queue: HeldItem[] = [];
   const busy = new Map<string, number>();
   const known = createRecents<Known>(clock, MEMORY);
-  /** When a slot that hears nothing more is given up. */
+  /** Timeouts of the slots, by media id: a slot is released when the server says nothing more about it. */
   const ends = new KeyedTimers(clock);
   const retries = new KeyedTimers(clock);
   let stopWaiting: (() => void) | null = null;
-  /** What the server wanted while this device could not look. */
+  /** What the server wanted while this device couldn't check its store. */
   const unseen = new Map<string, WantedItem>();
 
   const holds = (slot: Slot): boolean => slots.get(slot.item.mediaId) === slot;
@@ -122,7 +122,7 @@ export function createReserveHolder(options: ReserveHolderOptions) {
   async function deliver(slot: Slot): Promise<void> {
     const { done, item } = slot;
     const live = done && (await awaitLive(LIVE_WAIT_MS));
-    // Otherwise it is told after the next connection, or when the server repeats its grant.
+    // Without a connection, the frame is sent after the next one, or when the server repeats its grant.
     if (!live || !holds(slot) || slot.done !== done) return;
     send(done);
     known.set(item.mediaId, { item, requested: true, done });
@@ -161,7 +161,9 @@ export function createReserveHolder(options: ReserveHolderOptions) {
     waitForForeground();
   }
 
-  /** Gives what to tell the server; null when this device can't serve it, "defer" when it can't now. */
+  /**
+   * Gives the frame that reports the upload; null when this device can't serve the picture, "defer" when it can't now.
+   */
   async function upload(slot: Slot, grant: ReserveGrant): Promise<Done | null | 'defer'> {
     const epochKey = grant.epoch ? await prepareChannelEpoch(grant.epoch) : null;
     if (!holds(slot)) return 'defer';
@@ -206,7 +208,7 @@ export function createReserveHolder(options: ReserveHolderOptions) {
   }
 
   async function onWanted({ items }: MediaFrames['media-wanted']): Promise<void> {
-    // "No" is final, so a device that is only waiting for its key says nothing.
+    // `has: false` is final, so a device that is only waiting for its key says nothing.
     if (!hasKey()) return;
     const begun = connection();
     const without: string[] = [];

@@ -1,22 +1,21 @@
 import { createStore, patch, type Readable, type Store } from '../../state/store';
 
-/** So near to the last picture the next ones are fetched. */
+/** Older pictures are loaded when the person is this close to the last one. */
 const PREFETCH_WITHIN = 3;
 
-/** What there is to page through. */
 export interface PagedPictures {
-  /** What each is known by, in their order. */
+  /** A key for each picture, in their order. */
   readonly keys: readonly string[];
-  /** Absent where there is no more than this. */
+  /** Whether older pictures can be loaded; absent for a fixed list. */
   readonly hasMore?: boolean;
   readonly isLoading?: boolean;
   readonly olderFailed?: boolean;
 }
 
 export interface PagerActions {
-  /** Quietly, before anybody waits for it. */
+  /** Loads older pictures ahead, before the person reaches the last one. */
   loadOlder(): void;
-  /** Because the person wants to go on. */
+  /** Loads older pictures because the person has stepped past the last one. */
   lookFurther(): void;
 }
 
@@ -24,19 +23,19 @@ export interface PagerView {
   readonly index: number;
   readonly canGoBack: boolean;
   readonly canGoOn: boolean;
-  /** The person has stepped past the end, and sees the next picture as soon as it is there. */
+  /** The person has stepped past the last picture; the next one is shown as soon as it is there. */
   readonly isWaiting: boolean;
-  /** There is more, but it didn't come. */
+  /** There are older pictures, but loading them failed. */
   readonly failedAtEnd: boolean;
 }
 
-/** The way through the pictures of a lightbox, one at a time, on into those that are still to be loaded. */
+/** Steps through the pictures of a lightbox, and on into those that are still to be loaded. */
 export class LightboxPager implements Readable<PagerView> {
   private readonly store: Store<PagerView>;
   private readonly leave: () => void;
-  /** How many there were when more were fetched ahead: once for each length of the list. */
+  /** The length of the list when older pictures were last loaded ahead: this happens once for each length. */
   private prefetchedAt = -1;
-  /** The key of the picture that is shown: its place changes when others go. */
+  /** The key of the picture that is shown, whose index changes when others are deleted. */
   private shown: string | undefined;
 
   constructor(
@@ -67,7 +66,7 @@ export class LightboxPager implements Readable<PagerView> {
     if (next >= count) {
       if (!hasMore) return;
       patch(this.store, { isWaiting: true });
-      // Settles once `pictures` tells that they are loading, which a screen does a moment later.
+      // `isWaiting` stays set only if `pictures` says that they are loading, which a screen does a moment later.
       this.actions?.lookFurther();
       return;
     }

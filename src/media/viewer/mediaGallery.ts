@@ -4,22 +4,22 @@ import type { ConversationRef } from '../../vocabulary/chat/places';
 import { imageAttachments, type MediaHistoryItem } from '../../vocabulary/files/media';
 import type { MediaSyncApi } from '../types';
 
-/** Fewer pictures than this leave the first screen half empty. */
+/** Pages are loaded until there are this many pictures: fewer leave the first screen half empty. */
 const FILL_PICTURES = 24;
-/** A conversation may hold years of messages without one. */
+/** How many pages load without the person asking: a conversation may hold years of messages without a picture. */
 const MAX_OWN_PAGES = 10;
 
 export interface GalleryState {
   /** Newest first. */
   readonly items: readonly MediaHistoryItem[];
-  /** The first page is here. */
+  /** The first page has been loaded. */
   readonly isLoaded: boolean;
-  /** The first page didn't come. */
+  /** The first page couldn't be loaded. */
   readonly hasFailed: boolean;
-  /** There are older ones. */
+  /** There are older items. */
   readonly hasMore: boolean;
   readonly isLoading: boolean;
-  /** The last older page didn't come. */
+  /** The last older page couldn't be loaded. */
   readonly olderFailed: boolean;
 }
 
@@ -35,10 +35,10 @@ const EMPTY: GalleryState = {
 /** The media of one conversation, page by page, for as long as its gallery is open. */
 export class MediaGallery implements Readable<GalleryState> {
   private readonly store = createStore(EMPTY);
-  /** Loaded without anybody asking. */
+  /** How many pages were loaded without the person asking. */
   private ownPages = 0;
   private closed = false;
-  /** Their messages were deleted meanwhile, perhaps while a page with them was on its way. */
+  /** Ids of messages deleted since the gallery was opened; a page on its way may still contain them. */
   private readonly gone = new Set<string>();
   private readonly leave: () => void;
 
@@ -61,12 +61,12 @@ export class MediaGallery implements Readable<GalleryState> {
     this.leave();
   }
 
-  /** For a list that comes near its end. After a failure it waits for the person. */
+  /** For a list that comes near its end. After a failure only `lookFurther` tries again. */
   loadOlder = (): void => {
     if (!this.get().olderFailed) void this.load();
   };
 
-  /** The person wants more. */
+  /** The person asks for more. */
   lookFurther = (): void => {
     this.ownPages = 0;
     patch(this.store, { olderFailed: false });
@@ -80,7 +80,7 @@ export class MediaGallery implements Readable<GalleryState> {
     patch(this.store, { isLoading: true });
     const page = await this.sync.requestMediaHistory(this.ref, last?.ts, last?.messageId).catch(() => null);
     if (this.closed) return;
-    // Nobody must see it stand still between two pages that load by themselves.
+    // In one batch, so that the gallery doesn't seem to stop between two pages that load by themselves.
     batch(() => {
       patch(this.store, { isLoading: false });
       if (!page) {
@@ -90,7 +90,7 @@ export class MediaGallery implements Readable<GalleryState> {
       patch(this.store, {
         items: [...this.get().items, ...page.items.filter(this.isThere)],
         isLoaded: true,
-        // A server that promises more and gives nothing would be asked for ever.
+        // Otherwise a server that promises more but sends empty pages would be asked for ever.
         hasMore: page.hasMore && page.items.length > 0,
       });
       this.fill();

@@ -8,7 +8,7 @@ const attachment: Attachment = {
   ...{ mediaId: 'a', kind: 'file', mime: 'text/plain', name: 'a.txt', bytes: 4, sha256: 'a' },
 };
 
-/** A card of a file, whose downloads end when the test says so. */
+/** A file's card, whose downloads end when the test says so. */
 function start(loadsByItself = false) {
   const store = createListeners<void>();
   const keys = createListeners<readonly string[] | null>();
@@ -46,7 +46,7 @@ function start(loadsByItself = false) {
   };
 }
 
-test('a file comes when it is asked for, and again after a failure or a cancel', async () => {
+test('a file is downloaded on request, and again after a failure or a cancel', async () => {
   const { file, ensure, end, becomes, setLocal } = start();
   file.start();
   await Promise.resolve();

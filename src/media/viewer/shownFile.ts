@@ -10,13 +10,13 @@ export interface FileHosts {
   readonly store: Pick<LocalMediaStore, 'ready' | 'subscribe'>;
 }
 
-/** One file or video in one place on the screen, on its way to this device or already there. */
+/** The state of one file or video in one place on the screen. */
 export class ShownFile implements Readable<FileCardState> {
   private readonly state = createStore<FileCardState>('idle');
   private ways: readonly Unsubscribe[] = [];
-  /** Ends when it is no longer shown. */
+  /** Aborts when the file leaves the screen. */
   private showing = new AbortController();
-  /** The download that is followed; what an earlier one gives no longer counts. */
+  /** The number of the current download; results of earlier ones are ignored. */
   private run = 0;
 
   readonly get = this.state.get;
@@ -28,7 +28,10 @@ export class ShownFile implements Readable<FileCardState> {
     private readonly hosts: FileHosts,
   ) {}
 
-  /** It is on the screen; gives the function for when it leaves it. A download goes on without it. */
+  /**
+   * To be called when the file comes onto the screen; gives the function for when it leaves. A download goes on after
+   * that.
+   */
   start = (): (() => void) => {
     const { client, sync, store } = this.hosts;
     this.showing = new AbortController();
@@ -66,7 +69,7 @@ export class ShownFile implements Readable<FileCardState> {
 
   cancel = (): void => this.hosts.client.cancel(this.attachment.mediaId);
 
-  /** It may have come, or begun to come, by another place that shows it; and the person may have deleted it. */
+  /** The file may have been downloaded through another place that shows it, and the person may have deleted it. */
   private follow = (): void => {
     const { client } = this.hosts;
     const state = this.get();

@@ -46,7 +46,7 @@ function start(manner: Partial<PictureManner> = {}, loads = true) {
   return {
     ...{ clock, picture, ensure, requestMedia, keys, reconnects },
     state: () => picture.get().state,
-    /** It has come, by whatever way. */
+    /** The picture is in the store, however it came there. */
     arrive() {
       isLocal = true;
       store.call();
@@ -65,7 +65,7 @@ test('a picture is fetched by itself, and again after ever longer pauses', async
   await clock.advance(1 + 5000 + 15_000);
   expect([state(), ensure.mock.calls.length]).toEqual(['failed', 4]);
 
-  // A new line may bring it; one that was damaged stays away until it is asked for.
+  // A new connection may bring the picture; after a damaged download nothing is tried until the person asks.
   ensure.mockResolvedValueOnce({ outcome: 'failed' });
   reconnects.call();
   await clock.advance(MINUTE);
@@ -77,7 +77,7 @@ test('a picture is fetched by itself, and again after ever longer pauses', async
   expect(picture.get()).toMatchObject({ state: 'ready', file: { size: 4 } });
 });
 
-test('nothing comes without a tap where it may not, and a lightbox tries once a tap', async () => {
+test('no picture loads without a tap where that isn’t allowed, and a lightbox tries once for each tap', async () => {
   const stranger = start({}, false);
   stranger.picture.start();
   const { clock, picture, ensure, state } = start({ loadsByItself: false, persists: false });
@@ -101,7 +101,7 @@ test('a missing key is waited for', async () => {
   expect([state(), ensure.mock.calls.length]).toEqual(['waiting-key', 4]);
 });
 
-test('what has expired is brought back by another device, and looked for meanwhile', async () => {
+test('an expired picture is brought back by another device, and looked for meanwhile', async () => {
   const { clock, picture, ensure, requestMedia, state, tell, reconnects } = start();
   ensure.mockResolvedValue({ outcome: 'expired' });
   picture.start();
@@ -114,7 +114,7 @@ test('what has expired is brought back by another device, and looked for meanwhi
   expect([state(), requestMedia.mock.calls.length, ensure.mock.calls.length]).toEqual(['requested', 1, 2]);
   reconnects.call();
   await clock.advance(20_000 + 1000 * MINUTE);
-  // At once, then after 20 s, 1, 3 and 10 minutes, and no more.
+  // Checks at once, then after 20 s, 1, 3 and 10 minutes, and no more.
   const looks = ensure.mock.calls.length;
   await clock.advance(1000 * MINUTE);
   expect([state(), ensure.mock.calls.length]).toEqual(['requested', looks]);
@@ -127,14 +127,14 @@ test('what has expired is brought back by another device, and looked for meanwhi
   expect([state(), ensure.mock.calls.length]).toEqual(['loading', looks + 1]);
 });
 
-test('news of other devices is nothing to a picture that nobody misses', async () => {
+test('news from other devices change nothing for a picture that isn’t missing', async () => {
   const { picture, state, tell, ensure } = start({}, false);
   picture.start();
   for (const news of ['waiting', 'available', 'deleted'] as const) tell(news);
   expect([state(), ensure.mock.calls.length]).toEqual(['placeholder', 0]);
 });
 
-test('a tile that leaves the screen wants nothing more, and begins anew when it is back', async () => {
+test('a tile that leaves the screen needs its picture no more, and begins anew when it is back', async () => {
   const { clock, picture, ensure, state } = start();
   const leave = picture.start();
   const signal = (ensure.mock.calls[0] as unknown[])[2] as AbortSignal;

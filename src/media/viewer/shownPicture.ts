@@ -23,42 +23,42 @@ export interface PictureHosts {
 export interface PictureSubject {
   readonly attachment: Attachment;
   readonly senderId: string;
-  /** Of the message that shows it. */
+  /** The message that shows the picture, which a request to other devices must name. */
   readonly conversationRef?: ConversationRef;
   readonly messageId?: string;
 }
 
 export interface PictureManner {
-  /** It may be fetched without a tap. */
+  /** Whether the picture may be downloaded without a tap. */
   readonly loadsByItself: boolean;
-  /** A fetch that fails is tried again by itself. */
+  /** Whether a failed download is retried without a tap. */
   readonly persists: boolean;
 }
 
 export interface PictureView {
-  /** "opening": it is on this device and about to be shown. */
+  /** "opening": the picture is on this device and about to be shown. */
   readonly state: MediaTileState | 'loading' | 'opening';
-  /** The picture itself, once it is "ready". */
+  /** The picture's contents, once the state is "ready". */
   readonly file: Blob | null;
-  /** Other devices are being asked for it. */
+  /** Whether other devices are being asked for the picture. */
   readonly isAsking: boolean;
 }
 
-/** One picture in one place on the screen: on its way there, shown, or the reason why it isn't. */
+/** One picture in one place on the screen: on its way, shown, or the reason why it isn't. */
 export class ShownPicture implements Readable<PictureView> {
   private readonly view = createStore<PictureView>({ state: 'placeholder', file: null, isAsking: false });
   private ways: readonly Unsubscribe[] = [];
-  /** Ends when it is no longer shown. */
+  /** Aborts when the picture leaves the screen. */
   private showing = new AbortController();
-  /** The fetch under way; what an earlier one gives no longer counts. */
+  /** The number of the current download; results of earlier ones are ignored. */
   private run = 0;
   private cancelTimer: Cancel = () => {};
-  /** Automatic tries since the last tap, and looks for what is missing, each waiting longer than the one before. */
+  /** Retries since the last tap, and checks for a missing picture or key; each waits longer than the one before. */
   private retries = 0;
   private checks = 0;
-  /** The server has lost it, and other devices may bring it back. */
+  /** Whether the server has lost the picture, so that other devices may upload it again. */
   private isWanted = false;
-  /** The last fetch failed on the way, so that another line may bring it. */
+  /** Whether the last download failed on the way, so that a new connection may help. */
   private lacksLine = false;
 
   constructor(
@@ -70,7 +70,7 @@ export class ShownPicture implements Readable<PictureView> {
   get = (): PictureView => this.view.get();
   subscribe = (listener: () => void): (() => void) => this.view.subscribe(listener);
 
-  /** It is on the screen; gives the function for when it leaves it. */
+  /** To be called when the picture comes onto the screen; gives the function for when it leaves. */
   start = (): (() => void) => {
     const { sync, store } = this.hosts;
     this.showing = new AbortController();
@@ -92,14 +92,14 @@ export class ShownPicture implements Readable<PictureView> {
     };
   };
 
-  /** The person wants to see it. */
+  /** Downloads the picture, as after a tap. */
   load = (): void => {
     this.retries = 0;
     this.show('loading');
     void this.fetch();
   };
 
-  /** The person wants other devices to bring it back. */
+  /** Asks other devices to upload the picture again. */
   request = async (): Promise<void> => {
     const { attachment, conversationRef, messageId } = this.subject;
     const { sync, canRequest } = this.hosts;
@@ -117,7 +117,7 @@ export class ShownPicture implements Readable<PictureView> {
     return this.get().state;
   }
 
-  /** Without a tap. */
+  /** Whether the picture may be downloaded without a tap. */
   private mayLoad(): boolean {
     const { attachment, senderId } = this.subject;
     return this.manner.loadsByItself && this.hosts.client.loadsByItself(attachment, senderId);
@@ -138,7 +138,7 @@ export class ShownPicture implements Readable<PictureView> {
     const { attachment, senderId } = this.subject;
     this.cancelTimer();
     const run = ++this.run;
-    // Nobody needs to see that something is looked for again and again.
+    // A repeated attempt isn't shown as loading.
     if (this.state !== 'retrying' && this.state !== 'waiting-key') this.show('loading');
     const { outcome, retryAfterMs } = await this.hosts.client.ensure(
       attachment,
@@ -157,12 +157,12 @@ export class ShownPicture implements Readable<PictureView> {
     const isMissing = outcome === 'need-key' || outcome === 'requested';
     this.show(mediaTileStateFor(outcome, retryMs === undefined));
     if (!isMissing) this.checks = 0;
-    // An expired picture was asked for by a tap, which reaches further than the manner of its tile.
+    // An expired picture was requested by a tap, so it is checked again even where the tile doesn't retry by itself.
     const checkMs = outcome === 'requested' || (outcome === 'need-key' && persists);
     this.after(checkMs ? mediaKeyRecheckDelayMs(this.checks++) : retryMs, () => void this.fetch());
   }
 
-  /** From this device's store. */
+  /** Shows the picture from this device's store. */
   private async open(): Promise<void> {
     const { attachment, senderId } = this.subject;
     this.cancelTimer();
@@ -174,7 +174,7 @@ export class ShownPicture implements Readable<PictureView> {
     this.show(file ? 'ready' : 'failed');
   }
 
-  /** What the server says about a picture that was asked for again. */
+  /** Acts on the server's answer about a picture that was requested from other devices. */
   private follow(answer: MediaRequestState): void {
     const step = mediaRequestStep(answer);
     if (step.kind === 'load') this.load();
@@ -184,7 +184,7 @@ export class ShownPicture implements Readable<PictureView> {
     }
   }
 
-  /** It may have come by another way: another place that shows it, or straight from a phone. */
+  /** The picture may have arrived in another way: through another tile, or directly from a phone. */
   private onStoreChange = (): void => {
     const { attachment, senderId } = this.subject;
     if (this.state === 'ready' || this.state === 'opening') return;
@@ -199,7 +199,7 @@ export class ShownPicture implements Readable<PictureView> {
   private onRequestState = (mediaId: string, answer: MediaRequestState): void => {
     const { state, isAsking } = this.get();
     if (mediaId !== this.subject.attachment.mediaId || isAsking || !this.isWanted) return;
-    // A device may answer while another is still being looked for.
+    // `waiting` is no news while the picture is already requested or being loaded.
     const isNews = answer === 'waiting' ? state === 'expired' || state === 'unservable' : true;
     if (isNews) this.follow(answer);
   };

@@ -6,7 +6,7 @@ import type { MediaHistoryPage, MediaSyncApi } from '../types';
 import { LightboxPager, type PagedPictures } from './lightboxPager';
 import { MediaGallery } from './mediaGallery';
 
-/** A page of messages, the newest `from`, each with one attachment. */
+/** A page of `n` messages, the newest with number `from`, each with one attachment. */
 const page = (from: number, n: number, kind: string, hasMore = true): MediaHistoryPage => ({
   hasMore,
   items: Array.from({ length: n }, (_, i) => ({
@@ -37,7 +37,7 @@ test('the gallery loads until its first screen is full, and never seems to stand
   expect(request).toHaveBeenCalledTimes(4);
 });
 
-test('where no pictures are it stops after a while, until the person wants more', async () => {
+test('a conversation without pictures stops loading pages after a while, until the person wants more', async () => {
   const request = vi.fn(async (_ref: string, before = 1000) => page(before - 1, 5, 'file'));
   const gallery = open(request);
   await settled(gallery);
@@ -48,7 +48,7 @@ test('where no pictures are it stops after a while, until the person wants more'
   expect(gallery.get()).toMatchObject({ hasMore: false, olderFailed: false });
 });
 
-test('a page that doesn’t come is told of, and one that comes too late is dropped', async () => {
+test('a gallery page that fails is reported, and one that comes too late is dropped', async () => {
   const broken = open(async () => null);
   await settled(broken);
   broken.loadOlder();
@@ -71,7 +71,7 @@ test('a page that doesn’t come is told of, and one that comes too late is drop
   expect(gallery.get().items).toHaveLength(30);
 });
 
-test('what is deleted meanwhile goes at once, and doesn’t come with a page that was on its way', async () => {
+test('a deleted message leaves the gallery at once, and doesn’t return with a page that was on its way', async () => {
   const request = vi.fn(async (_ref: string, before = 100) => page(before - 1, 30, 'image'));
   const gallery = open(request);
   await settled(gallery);
@@ -113,7 +113,7 @@ test('the lightbox goes from picture to picture, and on as soon as an older one 
   pager.go(1);
   patch(pictures, { isLoading: false, olderFailed: true });
   expect(pager.get()).toMatchObject({ index: 6, isWaiting: false, failedAtEnd: true });
-  // Pictures can go while they are looked at: this one keeps its place among the others.
+  // Pictures may be deleted while one is shown: it keeps its place among the others.
   patch(pictures, { keys: keys(7).slice(2) });
   expect(pager.get().index).toBe(4);
   patch(pictures, { keys: keys(2), hasMore: false });

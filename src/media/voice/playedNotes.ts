@@ -1,4 +1,4 @@
-// No screen on the phone uses this yet: which voice notes were heard.
+// No screen on the phone uses this yet.
 import type { PlainStore } from '../../platform/plainStore';
 import { Signal } from '../../state/signal';
 
@@ -14,7 +14,7 @@ function read(store: PlainStore): string[] {
   }
 }
 
-/** Which voice notes have been listened to on this device; of very many only the last. */
+/** Remembers which voice notes were played on this device; of very many only the last. */
 export class PlayedNotes {
   private readonly signal = new Signal();
   /** Oldest first. */
@@ -36,7 +36,7 @@ export class PlayedNotes {
     this.signal.changed();
   }
 
-  /** With the account. */
+  /** To be called when the account leaves this device. */
   forget(): void {
     this.ids = new Set();
     this.store.delete(KEY);

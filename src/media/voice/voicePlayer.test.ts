@@ -75,7 +75,7 @@ test('after a note comes the next that somebody else sent and nobody heard', asy
   expect(setUp(kept).player.played.has('b')).toBe(false);
 });
 
-test('of quick taps only the last is heard, and what can’t be had says so', async () => {
+test('of several quick taps only the last note plays, and one that can’t be loaded shows an error', async () => {
   const { engine, player, show, until } = setUp();
   let deliver!: (source: Blob) => void;
   show(

@@ -8,7 +8,7 @@ import { knownPlaybackRate, nextPlaybackRate, unplayedVoices } from '../../vocab
 import { PlayedNotes } from './playedNotes';
 
 const RATE_KEY = 'rozerivu.voiceRate';
-/** Notes that no screen shows are passed over, but not for ever. */
+/** How many notes in a row are skipped because no screen shows them; then the search for the next one ends. */
 const MOST_PASSED = 64;
 const MOST_COUNTED = 99;
 
@@ -30,7 +30,7 @@ export interface VoiceNote {
   readonly conversationRef: ConversationRef;
   readonly label: string;
   readonly durationMs: number;
-  /** Null when it can't be had now. */
+  /** Null when the recording can't be had now. */
   load(): Promise<Blob | null>;
 }
 
@@ -46,13 +46,13 @@ const IDLE: Omit<VoicePlayerState, 'rate'> = {
   upNext: 0,
 };
 
-/** Plays voice notes, one for the whole app, and goes on by itself to those that nobody has heard yet. */
+/** Plays voice notes, one at a time in the whole app, and then the next ones that weren't heard yet. */
 export class VoiceNotePlayer implements Readable<VoicePlayerState> {
   readonly played: PlayedNotes;
   private readonly store;
   private readonly notes = new Map<string, VoiceNote>();
   private readonly histories = new Map<ConversationRef, History>();
-  /** Another one for each start and end, so that what a note was waiting for can't speak for the next. */
+  /** Replaced at each start and stop, so that a late result for one note doesn't change the next. */
   private run = {};
   readonly get: () => VoicePlayerState;
   readonly subscribe: (listener: () => void) => () => void;
@@ -81,7 +81,7 @@ export class VoiceNotePlayer implements Readable<VoicePlayerState> {
     });
   }
 
-  /** Gives the way out. */
+  /** Gives the function that removes the note. */
   register(note: VoiceNote): () => void {
     this.notes.set(note.mediaId, note);
     this.countNext();
@@ -140,7 +140,7 @@ export class VoiceNotePlayer implements Readable<VoicePlayerState> {
     this.store.set({ ...IDLE, rate: this.get().rate });
   }
 
-  /** The note is gone. */
+  /** Stops the note, which was deleted, if it is playing. */
   forget(mediaId: string): void {
     if (this.get().mediaId === mediaId) this.stop();
   }
@@ -177,7 +177,7 @@ export class VoiceNotePlayer implements Readable<VoicePlayerState> {
     if (this.run === run) patch(this.store, { status });
   }
 
-  /** What would play after this one. */
+  /** Ids of the notes that would play after this one. */
   private *upcoming(): Generator<string> {
     const { mediaId, conversationRef } = this.get();
     const history = conversationRef && this.histories.get(conversationRef);
