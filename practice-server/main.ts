@@ -1,10 +1,12 @@
-import { resolve } from 'node:path';
+import { spawnSync } from 'node:child_process';
+import { join, resolve } from 'node:path';
 import { wholeNumber } from '../scripts/wholeNumber';
 import { seedPictures } from './media/seedPictures';
 import { seed } from './seed';
 import { startPracticeServer } from './server';
 import { createWorld } from './world';
 
+const root = resolve(import.meta.dirname, '..');
 const port = wholeNumber('PORT', process.env.PORT, 8080);
 const world = createWorld();
 const accounts = seed(world);
@@ -21,7 +23,7 @@ const server = await startPracticeServer({
   // Systems set HOST by themselves.
   host: process.env.PRACTICE_HOST,
   world,
-  pagesDir: resolve(import.meta.dirname, '../dist'),
+  pagesDir: join(root, 'dist'),
   onMail: ({ to, purpose, path }) =>
     console.log(`Mail to ${to} (${purpose}): http://localhost:${server.port}${path}`),
 }).catch((error: NodeJS.ErrnoException) => {
@@ -31,6 +33,12 @@ const server = await startPracticeServer({
   console.error(`${refusal} Take another one: PORT=${other} npm start`);
   process.exit(1);
 });
+
+// Only now, as a port that is taken should not cost the wait for a build. Whoever opens the app already waits, too.
+console.log('Building the app…');
+const build = [join(root, 'node_modules/vite/bin/vite.js'), 'build', '--logLevel', 'warn'];
+const { status } = spawnSync(process.execPath, build, { cwd: root, stdio: 'inherit' });
+if (status !== 0) process.exit(status ?? 1);
 
 await seedPictures(server.hub);
 

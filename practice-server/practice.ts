@@ -2,15 +2,14 @@ import { renderSVG } from 'uqr';
 import { buildLinkQrPayload } from '../src/e2e/devices/linkQr';
 import type { Concern } from './concern';
 import { BACK_TO_PRACTICE, escapeHtml, practicePage } from './http/pages';
-import { originOf, withFields } from './http/routes';
+import { withFields } from './http/routes';
 import { newToken } from './ids';
 import { type Account, handleOf, passwordMatches } from './people/accounts';
 import { PRACTICE_PASSWORD } from './seed';
 
 const accountRow = (account: Account): string => `<tr>
-  <td>${escapeHtml(handleOf(account))}</td>
-  <td>${escapeHtml(account.email)}</td>
-  <td>${passwordMatches(account, PRACTICE_PASSWORD) ? PRACTICE_PASSWORD : 'their own'}</td>
+  <td>${escapeHtml(handleOf(account))}<br>${escapeHtml(account.email)}<br>
+    ${passwordMatches(account, PRACTICE_PASSWORD) ? PRACTICE_PASSWORD : 'a password of their own'}</td>
   <td>${account.verified ? account.status : 'not verified yet'}</td>
   <td><form method="post" action="/practice/link"><button name="account" value="${account.id}">Sign-in code</button></form></td>
 </tr>`;
@@ -26,7 +25,7 @@ export const practice: Concern = {
         'Practice server',
         `<p><a href="/">Open the app</a></p>
 <h2>Accounts</h2>
-<table><tr><th>Name</th><th>Mail</th><th>Password</th><th>Now</th><th></th></tr>
+<table><tr><th>Name, mail, password</th><th>Now</th><th></th></tr>
 ${[...world.accounts.values()].map(accountRow).join('\n')}</table>
 <p>Invite codes for signing up: <code>${[...world.inviteCodes].map(escapeHtml).join(', ')}</code></p>
 <h2>Mails</h2>
@@ -39,7 +38,7 @@ ${concerns.map(({ practiceForm = '' }) => practiceForm).join('')}`,
       if (!known) return practicePage('There is no such account', BACK_TO_PRACTICE, 404);
       const code = newToken();
       world.linkCodes.set(code, known.id);
-      const payload = buildLinkQrPayload({ url: originOf(headers).replace('http', 'ws'), code });
+      const payload = buildLinkQrPayload({ url: `ws://${headers.host}`, code });
       return practicePage(
         `Sign in as ${escapeHtml(known.displayName)}`,
         `<p>Scan this on the device that should sign in. It works once.</p>

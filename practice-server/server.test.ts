@@ -137,10 +137,9 @@ test('a broken or hostile frame harms neither the server nor the connection', as
 
 test('the practice page signs a second device in, once', async () => {
   const { server, userId } = practice;
-  const linkFor = async (headers: Record<string, string> = {}) => {
+  const linkFor = async () => {
     const answer = await fetch(`http://127.0.0.1:${server.port}/practice/link`, {
       method: 'POST',
-      headers,
       body: new URLSearchParams({ account: userId('ben') }),
     });
     const shown = /<code>(.*)<\/code>/.exec(await answer.text())?.[1]?.replaceAll('&#34;', '"') ?? '';
@@ -148,7 +147,6 @@ test('the practice page signs a second device in, once', async () => {
   };
   const { url, code } = await linkFor();
   expect(url).toBe(server.url);
-  expect((await linkFor({ 'X-Forwarded-Proto': 'https' })).url).toBe(server.url.replace('ws:', 'wss:'));
   expect(await post(server, '/auth/link/redeem', { code })).toMatchObject({ self: { id: userId('ben') } });
   expect((await post(server, '/auth/link/redeem', { code })).error).toBe('invalid-code');
 });

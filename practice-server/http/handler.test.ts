@@ -6,6 +6,7 @@ import type { Concern } from '../concern';
 import { concerns } from '../concerns';
 import { type Practice, startPractice } from '../practiceDevice';
 import { part, type World } from '../world';
+import { isFromHere } from './origins';
 
 const filesIn = part((_: World) => new Map<string, Blob>());
 
@@ -123,6 +124,34 @@ test('a test can break the line halfway, either way, or lose the answer', async 
   mischief.reply('GET /files/:name', () => ({ status: 403 }));
   expect((await fetch(`${address}/files/story`)).status).toBe(403);
   expect((await fetch(`${address}/files/story`)).status).toBe(200);
+});
+
+test.each([
+  { address: '127.0.0.1', host: 'localhost:8080', isHere: true },
+  { address: '::1', host: '[::1]:8080', isHere: true },
+  { address: '::ffff:127.0.0.1', host: '127.0.0.1', isHere: true },
+  { address: '192.0.2.7', host: 'localhost:8080', isHere: false },
+  { address: '127.0.0.1', host: 'chat.example.org', isHere: false },
+  { address: '127.0.0.1', host: undefined, isHere: false },
+  { address: '127.0.0.1', host: 'localhost', forwarded: 'for=192.0.2.7', isHere: false },
+  { address: '127.0.0.1', host: 'localhost', 'x-forwarded-for': '192.0.2.7', isHere: false },
+])('a person at this machine is told from others by the connection and the headers: %o', (request) => {
+  const { address, isHere, ...headers } = request;
+  expect(isFromHere(address, headers)).toBe(isHere);
+});
+
+test('nobody else gets at the mails and the sign-in codes', async () => {
+  const statusOf = async (path: string, headers = {}) => (await fetch(address + path, { headers })).status;
+  for (const path of ['/practice', '/practice/', '/practice/link', '/practice?a']) {
+    expect(await statusOf(path, { 'X-Forwarded-Proto': 'https' })).toBe(403);
+  }
+  expect(await statusOf('/practice')).toBe(200);
+});
+
+test('HEAD tells what GET would, without the content', async () => {
+  await put('digits', '0123456789');
+  const answer = await fetch(`${address}/files/digits`, { method: 'HEAD' });
+  expect([answer.status, answer.headers.get('content-length'), await answer.text()]).toEqual([200, '10', '']);
 });
 
 test.each([

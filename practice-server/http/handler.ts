@@ -2,9 +2,9 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { finished, Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { setTimeout as pass } from 'node:timers/promises';
-import { isLoopbackHost } from '../../src/vocabulary/server';
 import type { Hub } from '../hub';
 import { appPages } from './appPages';
+import { isFromHere, readerOf } from './origins';
 import { inRange } from './ranges';
 import { type Answer, BadRequest, plain, readSent } from './routes';
 
@@ -13,17 +13,6 @@ const decode = (value: string): string => readSent(() => decodeURIComponent(valu
 /** Matches "GET /files/a%20b" by the key "GET /files/:id", and finds the id. */
 const patternOf = (key: string): RegExp =>
   new RegExp(`^${key.replaceAll('.', '\\.').replace(/:(\w+)/g, '(?<$1>[^/]+)')}$`);
-
-/**
- * Which page of another origin may read an answer: the app comes from another port while it is worked on. Everybody
- * knows how to sign in here, so that any other page could do so behind the person's back.
- */
-function readerOf({ headers: { origin = '', host } }: IncomingMessage): string | undefined {
-  const from = hostnameOf(origin);
-  return isLoopbackHost(from) || (from && from === hostnameOf(`http://${host}`)) ? origin : undefined;
-}
-
-const hostnameOf = (address: string): string => (URL.canParse(address) ? new URL(address).hostname : '');
 
 const preflight = ({ headers }: IncomingMessage): Answer => ({
   status: 204,
@@ -80,10 +69,16 @@ export function createHttpHandler(hub: Hub, pagesDir: string | undefined) {
   }
 
   async function serve(incoming: IncomingMessage, response: ServerResponse): Promise<void> {
-    const { method = '', url = '', headers, socket } = incoming;
-    const reader = readerOf(incoming);
+    const { url = '', headers, socket } = incoming;
+    // The answer to HEAD is that to GET; its content stays here by itself.
+    const method = incoming.method === 'HEAD' ? 'GET' : (incoming.method ?? '');
+    const reader = readerOf(headers);
     if (method === 'OPTIONS') return send(preflight(incoming), response, reader);
     const [path = '', search = ''] = url.split(/\?(.*)/s);
+    // There one reads everybody's mails and signs in as anybody.
+    if (/^\/practice(\/|$)/.test(path) && !isFromHere(socket.remoteAddress, headers)) {
+      return send(plain('This page opens only on the machine that runs the server.', 403), response, reader);
+    }
     const { key, route, params } = routeFor(`${method} ${path}`);
     if (mischief.ignores(key)) return;
     const request = {
@@ -113,7 +108,7 @@ export function createHttpHandler(hub: Hub, pagesDir: string | undefined) {
       if (response.headersSent || response.destroyed) return void response.destroy();
       if (!(error instanceof BadRequest)) console.error(`${incoming.method} ${incoming.url} failed:`, error);
       const refusal = error instanceof BadRequest ? plain('Bad request', 400) : plain('Failed', 500);
-      await send(refusal, response, readerOf(incoming));
+      await send(refusal, response, readerOf(incoming.headers));
     }
   };
 }

@@ -23,6 +23,8 @@ export const practicePage = (title: string, content: string, status = 200): Answ
   body { font: 16px/1.5 system-ui, sans-serif; max-width: 52rem; margin: 2rem auto; padding: 0 1rem; }
   table { border-collapse: collapse; width: 100%; }
   td, th { text-align: left; padding: .4rem .8rem .4rem 0; border-bottom: 1px solid #ccc; }
+  td:first-child { overflow-wrap: anywhere; }
+  td button { white-space: nowrap; }
   input, button { font: inherit; }
   label { display: block; margin: .5rem 0; }
   svg { width: min(20rem, 100%); }
