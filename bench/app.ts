@@ -9,13 +9,13 @@ import { findChromium } from '../scripts/chromium';
 import type { Bench, Figure } from './measure';
 import { withBenchPage } from './page';
 
-/** About how much slower a phone is than a desk. */
+/** About how many times slower a phone is than a desktop computer. */
 const SLOWER = 6;
 const ROUNDS = 7;
 const BURST = 5000;
 const PHONE = { viewport: { width: 412, height: 915 }, isMobile: true, hasTouch: true, locale: 'en-GB' };
 
-/** Whatever else the machine does can only make a round slower. */
+/** The quickest round counts: whatever else the machine does can only make a round slower. */
 const quickestOf = (times: readonly number[]) => Math.min(...times);
 
 async function slowDown(page: Page, rate: number): Promise<void> {
@@ -23,7 +23,10 @@ async function slowDown(page: Page, rate: number): Promise<void> {
   await devtools.send('Emulation.setCPUThrottlingRate', { rate });
 }
 
-/** Runs in the page before all else. Functions with names don't reach it. */
+/**
+ * Runs in the page before its own scripts. No function in it may have a name: tsx makes those call a helper that the
+ * page lacks.
+ */
 const noteText = (text: string) =>
   Object.assign(globalThis, {
     shownAt: (async () => {
@@ -34,7 +37,7 @@ const noteText = (text: string) =>
     })(),
   });
 
-/** How long it takes from the address to the text, in ms. */
+/** The time from opening the address until the text is shown, in ms. */
 async function timeToOpen(context: BrowserContext, address: string, text: string): Promise<number> {
   const page = await context.newPage();
   await page.addInitScript(noteText, text);
@@ -45,7 +48,7 @@ async function timeToOpen(context: BrowserContext, address: string, text: string
   return time;
 }
 
-/** How long it takes from the lifted finger until something that the selector finds is on the screen. */
+/** The time from lifting the finger until an element that matches `sign` is visible, in ms. */
 async function timeToPress(page: Page, target: string, sign: string): Promise<number> {
   const box = await page.locator(target).filter({ visible: true }).first().boundingBox();
   if (!box) throw new Error(`There is no ${target} to press`);
@@ -75,15 +78,15 @@ const CONVERSATION = 'role=button[name=/^Ben/]';
 interface Press {
   readonly what: string;
   readonly target: string;
-  /** What shows that the press was heard. */
+  /** The selector of what appears after the press. */
   readonly sign: string;
-  /** Pressed afterwards to get back from there. This is not measured. */
+  /** Pressed afterwards to go back, which isn't measured. */
   readonly back?: string;
 }
 
 const tabPress = (name: string): Press => ({ what: name, target: tab(name), sign: selected(name) });
 
-/** Everyday presses, one after the other. They end where they began. */
+/** Everyday presses, one after another. The last ones end where the first began. */
 const PRESSES: readonly Press[] = [
   ...['Home', 'Friends', 'You'].map(tabPress),
   {
@@ -131,7 +134,7 @@ async function starts(flow: Flow, empty: string): Promise<Figure[]> {
   }
   await browser.close();
 
-  // A profile on the disk, as a phone has one: the browser keeps compiled code there.
+  // A profile on disk, as a phone has one: the browser caches compiled code there.
   const profile = mkdtempSync(join(tmpdir(), 'rozerivu-profile-'));
   const context = await chromium.launchPersistentContext(profile, {
     executablePath: findChromium(),
@@ -172,7 +175,7 @@ async function presses(flow: Flow, browser: Browser, empty: string): Promise<Fig
   const ada = await flow.signedIn('ada');
   await ada.getByRole('tab', { name: /^Messages/ }).click();
   await ada.locator(CONVERSATION).waitFor();
-  // The tabs that nobody has seen are made ready after a while.
+  // Tabs that weren't opened yet are rendered ahead after a while; that must be over before the measuring.
   await ada.getByRole('heading', { name: 'Friends', includeHidden: true }).waitFor({ state: 'attached' });
   await slowDown(ada, SLOWER);
   await slowDown(emptyPage, SLOWER);
@@ -220,7 +223,7 @@ async function presses(flow: Flow, browser: Browser, empty: string): Promise<Fig
   }));
 }
 
-/** What a person waits for, at the speed of a phone, beside a page that does next to nothing. */
+/** What a person waits for, at the speed of a phone, against the same on an almost empty page. */
 export const app: Bench = () =>
   withBenchPage({ name: 'empty', ready: 'emptyPage' }, async (browser, emptyPage) => {
     const { dir, remove } = await buildApp();

@@ -12,7 +12,7 @@ import type { Bench } from './measure';
 import { median } from './page';
 
 const ROUNDS = 9;
-/** Who is called needs a moment to see who it is. */
+/** How long a call rings: the person called needs a moment to see who it is. */
 const RINGS_MS = 1000;
 
 interface Times {
@@ -23,7 +23,7 @@ interface Times {
 const ask = (page: Page, question: keyof CallBench, ...args: readonly unknown[]) =>
   page.evaluate<number>(`callBench.${question}(${args.map((arg) => JSON.stringify(arg)).join()})`);
 
-/** From accepting until both are heard, and the one who accepted is seen. */
+/** The times from accepting a call until both people are heard, and until the one who accepted is seen. */
 async function timesOf(
   caller: Page,
   called: Page,
@@ -39,7 +39,7 @@ async function timesOf(
   return { sound: Math.max(heard, hears) - begun, picture: seen - begun };
 }
 
-/** Passes on what two pages say to one another. */
+/** Relays messages between two pages. */
 function startRelay() {
   const relay = new WebSocketServer({ port: 0, host: '127.0.0.1' });
   relay.on('connection', (from) =>
@@ -50,7 +50,7 @@ function startRelay() {
   return { url: () => `ws://127.0.0.1:${(relay.address() as AddressInfo).port}`, close: () => relay.close() };
 }
 
-/** Two people talk after at most half as long again as two bare connections take that open the same devices. */
+/** A call must connect in at most 1.5 times what two bare connections with the same devices take. */
 export const call: Bench = async () => {
   const [app, browser] = [await buildApp(), await launchBrowser()];
   const flow = await startFlow(browser, app.dir);

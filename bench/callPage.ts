@@ -1,13 +1,13 @@
-// Runs in both phones ahead of the app, by itself: tells when a call is accepted and when its first sound and picture
-// come in, and makes a bare connection beside it, which agrees on the same lines.
+// Runs on both phones before the app, apart from it: notes when a call is accepted and when its first sound and picture
+// arrive, and makes a bare connection with the same tracks to compare with.
 type Signal = 'come' | RTCSessionDescriptionInit | RTCIceCandidateInit;
 
 const BarePeer = RTCPeerConnection;
 
-/** Comparable between pages. */
+/** Times that can be compared between pages. */
 const now = () => performance.timeOrigin + performance.now();
 
-/** When each first came in. */
+/** When the connection's first sound and its first picture arrived. */
 function follow(connection: RTCPeerConnection) {
   const first = (kind: string, wait: (receiver: RTCRtpReceiver, isThere: () => void) => void) =>
     new Promise<number>((done) => {
@@ -28,7 +28,7 @@ function follow(connection: RTCPeerConnection) {
       video.muted = true;
       video.srcObject = new MediaStream([track]);
       video.requestVideoFrameCallback(isThere);
-      // Nothing may come on this one before the call ends.
+      // This track may stay empty until the call ends.
       video.play().catch(() => {});
     }),
   };
@@ -51,7 +51,7 @@ addEventListener(
   true,
 );
 
-// Phones place calls without a picture; computers offer one.
+// Phones place voice calls only, so this makes the invitation that of a video call.
 const { send } = WebSocket.prototype;
 WebSocket.prototype.send = function (data: Parameters<typeof send>[0]) {
   const isInvitation = typeof data === 'string' && data.includes('"type":"call-invite"');
@@ -62,7 +62,10 @@ let bare: ReturnType<typeof follow>;
 let comeIn: () => void;
 let endBare: () => void;
 
-/** One end of the bare connection; `relay` passes on what it says. Who waits has the microphone open already. */
+/**
+ * One end of the bare connection; `relay` is the address for its signals. The end that `waits` opens its microphone in
+ * advance, as a caller does.
+ */
 async function prepare(relay: string, waits: boolean): Promise<void> {
   const line = new WebSocket(relay);
   await new Promise((open) => line.addEventListener('open', open));
@@ -78,7 +81,7 @@ async function prepare(relay: string, waits: boolean): Promise<void> {
   let opened = waits ? open({ audio: true }) : Promise.resolve();
   await opened;
   bare = follow(connection);
-  // Sound that nobody hears is not taken in.
+  // The browser doesn't process sound that isn't played.
   const player = new Audio();
   connection.addEventListener('track', ({ track }) => {
     if (track.kind !== 'audio') return;

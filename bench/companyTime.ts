@@ -14,7 +14,7 @@ const inPage = <T>(
   size = LARGE,
 ) => page.evaluate(`(${run})(companyTimeBench, ${JSON.stringify(size)})`) as Promise<T>;
 
-/** A company of hundreds with a year of records against a handful of people who have just begun. */
+/** Compares a company of hundreds with a year of records to a handful of people with a week of them. */
 export const companyTime: Bench = () =>
   withBenchPage({ name: 'companyTime', ready: 'companyTimeBench' }, async (browser, page) => {
     const open = (size: typeof LARGE) =>

@@ -14,7 +14,7 @@ const painted = () => new Promise<void>((done) => requestAnimationFrame(() => se
 const place = document.getElementById('root')!;
 let root: Root | null = null;
 
-/** Everything that a company of so many people has written down in so many days. */
+/** The records of a company with so many people, over so many days. */
 function companyOf(people: number, days: number) {
   const today = dayKey(Date.now());
   const year = today.slice(0, 4);
@@ -65,7 +65,7 @@ function companyOf(people: number, days: number) {
   });
   const week = [1, 2, 3, 4, 5].map((weekday) => ({ weekday, part: 'day', location: { kind: 'home' } }));
   desk.take('work-patterns', { members: ids.map((userId) => ({ userId, days: week })) });
-  // The screen reads nothing else of the phone.
+  // The screen reads nothing else of the gateway.
   return desk.gateway as MobileGateway;
 }
 
@@ -75,7 +75,7 @@ const press = (label: string) =>
     ?.click();
 
 const companyTimeBench = {
-  /** How long it takes until the member's own time shows, in ms. */
+  /** The time until the member's own hours are shown, in ms. */
   async open(people: number, days: number): Promise<number> {
     root?.unmount();
     const gateway = companyOf(people, days);

@@ -8,7 +8,9 @@ const ROUNDS = 7;
 const inPage = (page: Page, run: (bench: DirectBench) => Promise<number>) =>
   page.evaluate(`(${run})(directBench)`) as Promise<number>;
 
-/** A file from device to device: with its digest and the disk it takes at most twice as long as the line itself. */
+/**
+ * A file sent from device to device, with its hash and the disk, may take at most twice as long as a bare data channel.
+ */
 export const direct: Bench = () =>
   withBenchPage({ name: 'direct', ready: 'directBench' }, async (_browser, page) => {
     let [ours, bare] = [Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY];

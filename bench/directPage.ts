@@ -38,7 +38,7 @@ const sha256 = ada.io.hashFile(contents);
 let transfers = 0;
 
 const directBench = {
-  /** The time from the first byte to the last word, as the person waits for it. */
+  /** The time from the first byte until the receiver has stored the file, in ms. */
   async ours(): Promise<number> {
     const mediaId = `item-${++transfers}`;
     const item = { mediaId, kind: 'file', mime: '', bytes: SIZE, sha256: await sha256, senderId: 'ada' };

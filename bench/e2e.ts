@@ -26,7 +26,7 @@ const deviceOf = (keys: SecretDeviceKeys, addedEpoch: number, via: number): Rost
 const newDevices = (count: number, addedEpoch: number): RosterDevice[] =>
   Array.from({ length: count }, () => deviceOf(generateSecretDeviceKeys(), addedEpoch, 2));
 
-/** One device writes to ten, and one of them reads. */
+/** One device writes to ten, and one of those reads the message. */
 function createExchange(keys: SecretDeviceKeys): () => Promise<void> {
   const first = deviceOf(keys, 1, 1);
   const start = { ...startV2, devices: [first] };
@@ -71,7 +71,10 @@ function createExchange(keys: SecretDeviceKeys): () => Promise<void> {
 
 type Unwrap = Parameters<typeof openMessage>[1]['unwrap'];
 
-/** What no implementation could leave out: a one-time key and a shared secret for each box, and the signature. */
+/**
+ * The curve operations that no implementation could leave out: a one-time key and a shared secret for each device, and
+ * the signature.
+ */
 function bareCurves({ xSk, xPub, edSk, edPub }: SecretDeviceKeys): void {
   for (let device = 0; device < DEVICES; device++) {
     const once = randomBytes(32);
@@ -110,7 +113,7 @@ async function messages(): Promise<Figure> {
 }
 
 async function fullestPage(): Promise<Figure> {
-  // Sixteen rosters of sixteen devices, all of them new each time.
+  // Sixteen rosters of sixteen devices, each with new keys.
   const start = { ...startV2, devices: newDevices(1, 1).map((device) => ({ ...device, via: 1 })) };
   const changes = Array.from({ length: 15 }, (_, n) => ({
     devices: newDevices(16, n + 2),
@@ -119,7 +122,7 @@ async function fullestPage(): Promise<Figure> {
   const page = pageOf(chainOf(start, ...changes));
   const rounds: { readonly blocked: number; readonly whole: number }[] = [];
   for (let round = 0; round < PAGE_ROUNDS; round++) {
-    // Making or reading the page has judged its keys: push them out of the memory of judged keys.
+    // Judged keys are cached, and creating the page has judged all of its keys: fill the cache with others.
     for (let i = 0; i < 4096; i++) isAcceptableSigningPub(randomBytes(32));
     const begin = performance.now();
     const blocked = await longestBlock(async () => {

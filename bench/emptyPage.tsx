@@ -1,4 +1,4 @@
-// The least that a page of the app's toolkit can be: a text, and a button that answers.
+// The smallest page with the app's toolkit: a text, and a button that reacts.
 import { StrictMode, useState } from 'react';
 import { createRoot } from 'react-dom/client';
 import { Pressable, Text } from 'react-native';

@@ -10,8 +10,8 @@ const ROUNDS = 25;
 const MEMORY_MAX_BYTES = 32 * 1024 * 1024;
 const STALL_MAX_MS = 50;
 /**
- * A gigabit a second, the fastest line that a phone may have. The browser reads on as long as there is more, so that
- * a server that shares its memory would hold up any page.
+ * A gigabit a second, the fastest connection that a phone may have. Without this limit, a server on the same machine
+ * would have the browser read without a pause, which holds up any page.
  */
 const LINE_BYTES_PER_MS = 125_000;
 
@@ -30,7 +30,7 @@ async function sendAsALineWould(pieces: readonly Buffer[], response: ServerRespo
   response.end();
 }
 
-/** Keeps the last file that was put, beside the page. */
+/** Keeps the last file uploaded, on the page's own address. */
 function fileServer(): Plugin {
   let pieces: Buffer[] = [];
   const serve = (request: IncomingMessage, response: ServerResponse) => {
@@ -50,13 +50,13 @@ function fileServer(): Plugin {
 
 const megabytes = (bytes: number) => (bytes / 1024 / 1024).toFixed(1);
 
-/** The largest file that may be sent, through its cipher and over the line and back. */
+/** The largest file that may be sent: encrypted and decrypted, uploaded and downloaded. */
 export const files: Bench = () => {
   const page = {
     name: 'files',
     ready: 'filesBench',
     plugins: [fileServer()],
-    // Only an isolated page learns how much memory it takes, and it is to learn it at once.
+    // Only an isolated page can measure its memory; the browser flag makes the answer immediate.
     headers: { 'Cross-Origin-Opener-Policy': 'same-origin', 'Cross-Origin-Embedder-Policy': 'require-corp' },
     browserArgs: ['--enable-blink-features=ForceEagerMeasureMemory'],
   };
@@ -68,7 +68,7 @@ export const files: Bench = () => {
     }
 
     await inPage(page, (bench) => bench.prepare());
-    // The first one starts the worker, which stays.
+    // The first transfer starts the worker, which then stays.
     await inPage(page, (bench) => bench.sendAndReceive());
     const { hashing, sending, receiving } = await inPage(page, (bench) => bench.sendAndReceive());
     const stall = await longestTask(browser, page, async () => {

@@ -1,4 +1,4 @@
-// The page in which `files.ts` measures: a file of the largest size that may be sent, and its way out and back.
+// The page in which `files.ts` measures: sends and receives a file of the largest size that may be sent.
 import { createDecryptor, createEncryptor, DEFAULT_CHUNK_SIZE } from '../src/media/file/envelope';
 import { createFileIo } from '../src/media/file/fileIo';
 import { systemClock } from '../src/platform/clock';
@@ -22,7 +22,7 @@ const timeOf = async (work: () => Promise<void>) => {
 
 type Bytes = Uint8Array<ArrayBuffer>;
 
-/** Each chunk is sealed and opened again, one after another. */
+/** Encrypts and decrypts one chunk after another. */
 async function throughCipher(
   seal: (plain: Bytes) => Promise<Bytes>,
   open: (sealed: Bytes) => Promise<Bytes>,
@@ -47,13 +47,13 @@ const filesBench = {
         async (sealed) => new Uint8Array(await crypto.subtle.decrypt(how, key, sealed)),
       );
     }),
-  /** Puts the file on disk, as a picker would find it there. */
+  /** Writes the file to disk, where a picked file would be. */
   async prepare(): Promise<void> {
     const writer = await files.media.openWriter('picked');
     for (let i = 0; i < count; i++) await writer.write(chunk);
     await writer.close();
   },
-  /** Gives the time of each stretch in ms. */
+  /** Gives the time of each step in ms. */
   async sendAndReceive() {
     const file = await files.media.blob('picked');
     if (!file) throw new Error('The file is not there');
@@ -75,7 +75,7 @@ const filesBench = {
     });
     return { hashing, sending, receiving };
   },
-  /** What the page and its workers hold, in bytes. */
+  /** The memory of the page and its workers, in bytes. */
   async memory(): Promise<number> {
     const { measureUserAgentSpecificMemory } = performance as unknown as {
       measureUserAgentSpecificMemory?: () => Promise<{ readonly bytes: number }>;

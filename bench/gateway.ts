@@ -10,7 +10,7 @@ import { collectGarbage, type Figure, quickest } from './measure';
 import { createTraffic, friendIds, ME, messageFrom, openCommunities, welcome } from './traffic';
 import { worked } from './worked';
 
-/** A signed-in account that takes frames as the connection hands them on. */
+/** A signed-in account that takes frames as they come from the connection. */
 function createAccount() {
   const channel = createGatewayChannel();
   channel.selfIdRef.current = ME;
@@ -33,7 +33,7 @@ function createAccount() {
 function mixedFrames(): Figure {
   const texts = createTraffic(100_000);
   let frames: Frame[] = [];
-  // Only after some ten rounds has the engine compiled all that takes part.
+  // Many rounds, because the engine has compiled all the code only after some ten.
   const works = {
     parsed: () => () => {
       frames = texts.map((text) => JSON.parse(text));
@@ -46,7 +46,7 @@ function mixedFrames(): Figure {
       };
     },
   };
-  // By the clock the parser's garbage would cost next to nothing: other threads collect it.
+  // Measured in CPU time: by the clock, the parser's garbage would cost next to nothing, as other threads collect it.
   const { parsed, handled } = quickest(25, works, worked);
   return {
     name: 'handling 100,000 mixed frames / parsing them',
@@ -63,7 +63,7 @@ const messagesFrom = (userId: string, count: number) =>
 function longThread(): Figure {
   const loaded = messagesFrom(friend, 10_000);
   const texts = messagesFrom(friend, 500).map((message) => JSON.stringify({ type: 'dm', message }));
-  /** New messages come into a thread of this length, while a screen shows it. */
+  /** Receives new messages in a thread of this length, while a screen shows it. */
   const intoThreadOf = (length: number) => () => {
     const { hub, take } = createAccount();
     take({ type: 'dm-history', withUserId: friend, messages: loaded.slice(-length) });
@@ -112,5 +112,5 @@ function memory(): Figure {
   };
 }
 
-/** The memory first: it would count what the others leave behind. */
+/** Memory comes first, because it would include what the other benches leave behind. */
 export const gateway = (): Figure[] => [memory(), mixedFrames(), longThread()];

@@ -13,8 +13,8 @@ import { secretThread } from './secretThread';
 import { thread } from './thread';
 import { vault } from './vault';
 
-// The figures the project stands by: each is a ratio against a yardstick of the same run, so that it
-// holds on any machine. Name benches to run only those.
+// The figures that the project promises: each is a ratio against a yardstick of the same run, so that it holds on any
+// machine. `npm run bench -- NAME…` runs only those.
 const benches: Readonly<Record<string, Bench>> = {
   app,
   call,
@@ -30,10 +30,10 @@ const benches: Readonly<Record<string, Bench>> = {
   vault,
 };
 
-/** In a process of its own: what others leave in the memory, and how they had the code compiled, would count. */
+/** Runs a bench in a process of its own, so that memory and compiled code of the others don't change its figures. */
 const figuresOf = (name: string): Promise<readonly Figure[]> =>
   new Promise((resolve, reject) => {
-    // A figure that is no number stays one, and counts as over.
+    // JSON would turn a NaN into null; so it stays NaN, and counts as over the limit.
     const bench = fork(import.meta.filename, [name], { serialization: 'advanced' });
     bench.once('message', (figures) => resolve(figures as Figure[]));
     bench.once('exit', (code) => reject(new Error(`${name} ended with ${code} and without figures`)));

@@ -7,7 +7,7 @@ import { type Figure, quickest } from './measure';
 const filled = (start: string, piece: string) =>
   (start + piece.repeat(MAX_LONG_TEXT_LEN / piece.length)).slice(0, MAX_LONG_TEXT_LEN);
 
-/** Each keeps the parser busy in its own way: the spoiler that begins them never ends. */
+/** Texts that are slow to parse, each in its own way. All begin with a spoiler that is never closed. */
 const HOSTILE = ['1. a\n', 'words and a@b.cd ', 'words and *a', 'www.a.bc ', 'some x\n=\n', 'a|b\n-|-\n'].map(
   (piece) => filled('||', piece),
 );

@@ -5,15 +5,15 @@ import { worked } from './worked';
 export interface Figure {
   readonly name: string;
   readonly ratio?: number;
-  /** A higher ratio fails the run; absent for figures that are only stated. */
+  /** The run fails above this ratio; absent for figures that are only reported. */
   readonly limit?: number;
-  /** The plain numbers behind the ratio. */
+  /** The measured values behind the ratio. */
   readonly measured: string;
 }
 
 export type Bench = () => Figure[] | Promise<Figure[]>;
 
-/** Sets a round up, which is not counted, and gives back what is. */
+/** Prepares a round, which isn't measured, and gives the function that is. */
 export type Round = () => () => void;
 
 setFlagsFromString('--expose-gc');
@@ -26,8 +26,8 @@ function timeOf(work: () => void, clock: () => number): number {
 }
 
 /**
- * How long each takes, in ms. They run in turns, and the quickest round of each counts: whatever else the
- * machine does can only make a round slower.
+ * The time that each takes, in ms. They run in turns, and the quickest round of each counts: whatever else the machine
+ * does can only make a round slower.
  */
 export function quickest<Name extends string>(
   rounds: number,
@@ -42,7 +42,7 @@ export function quickest<Name extends string>(
   return best as Record<Name, number>;
 }
 
-/** The longest work during which nothing else could run. */
+/** The longest time for which `work` blocked the event loop, in ms. */
 export async function longestBlock(work: () => Promise<void>): Promise<number> {
   let [last, longest, running] = [worked(), 0, true];
   const look = () => {

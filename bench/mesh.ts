@@ -4,7 +4,10 @@ import { median, withBenchPage } from './page';
 
 const ROUNDS = 9;
 
-/** Who comes into a call sees the others at most half as late again as two connections take that need no room. */
+/**
+ * Somebody who joins a call must see the others in at most 1.5 times what two bare connections without a signaling room
+ * take.
+ */
 export const mesh: Bench = () =>
   withBenchPage(
     {

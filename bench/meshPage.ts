@@ -1,5 +1,5 @@
-// The page in which `mesh.ts` measures: somebody comes into a room where another one waits, and a bare pair of
-// connections beside them.
+// The page in which `mesh.ts` measures: somebody joins a room where another person waits, and a bare pair of
+// connections to compare with.
 import { Guest } from '../src/calls/doubles/guest';
 import { createFakeRooms } from '../src/media/doubles/rooms';
 import { showSign, soundSign } from '../src/platform/doubles/signs';
@@ -20,7 +20,7 @@ async function firstFrame(stream: MediaTracks): Promise<void> {
 }
 
 const meshBench = {
-  /** From the moment the second one wants to come in until they see the first. */
+  /** The time from joining until the first picture of the other person, in ms. */
   async ours(): Promise<number> {
     await microphone;
     const rooms = createFakeRooms();

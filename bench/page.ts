@@ -14,12 +14,12 @@ interface TraceEvent {
   readonly name: string;
   readonly pid: number;
   readonly tid: number;
-  /** The time that the thread worked, in µs; others that keep the machine busy don't count. */
+  /** CPU time of the thread in µs, which doesn't include other work on the machine. */
   readonly tdur?: number;
   readonly args?: { readonly name?: string };
 }
 
-/** The pieces of work on the page's thread, each in ms, from the browser's own timeline. */
+/** The tasks on the page's main thread while `work` runs, each in ms of CPU time, from the browser's trace. */
 export async function tasksOf(
   browser: Browser,
   page: Page,
@@ -46,16 +46,16 @@ export const longestTask = async (browser: Browser, page: Page, work: () => Prom
   Math.max(...(await tasksOf(browser, page, work)));
 
 interface BenchPage {
-  /** Its script is called so, with "Page" behind it. */
+  /** The page's script is `bench/<name>Page`. */
   readonly name: string;
-  /** What the page sets on `globalThis` when it is ready. */
+  /** The global variable that the page sets when it is ready. */
   readonly ready: string;
   readonly headers?: Readonly<Record<string, string>>;
   readonly browserArgs?: readonly string[];
   readonly plugins?: readonly Plugin[];
 }
 
-/** All pages share one document. */
+/** Puts the page's script into `page.html`, which all pages share. */
 const scriptOf = (name: string): Plugin => ({
   name: 'bench-script',
   transformIndexHtml: { order: 'pre', handler: (html) => html.replace('%SCRIPT%', `./${name}Page`) },

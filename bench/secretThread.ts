@@ -12,7 +12,7 @@ const ROUNDS = 7;
 const WHOLE_MAX = 1.3;
 const STALL_MAX_MS = 50;
 
-/** A long secret conversation, and one of the phones that can read it. */
+/** A long secret conversation, with all that one of its phones needs to read it. */
 async function sampleThread(): Promise<SecretThreadSample> {
   const phones = createPhones(systemClock);
   const [ana, ben] = [phones.phone('ana'), phones.phone('ben')];
@@ -61,7 +61,7 @@ async function sampleThread(): Promise<SecretThreadSample> {
 
 const sum = (values: readonly number[]) => values.reduce((all, value) => all + value, 0);
 
-/** A long secret thread in its screen, until the last of its messages can be read. */
+/** Opens a long secret conversation on its screen, until every message can be read. */
 export const secretThread: Bench = async () => {
   const sample = await sampleThread();
   return withBenchPage({ name: 'secretThread', ready: 'secretThreadBench' }, async (browser, page) => {
@@ -81,7 +81,7 @@ export const secretThread: Bench = async () => {
       if (round < 0) continue;
       rounds.push({ whole: sum(opening), bare: sum(curves), longest: Math.max(...opening), seen });
     }
-    // Whatever else the machine does can only make a round slower.
+    // The quickest round counts: whatever else the machine does can only make a round slower.
     const whole = Math.min(...rounds.map((round) => round.whole));
     const bare = Math.min(...rounds.map((round) => round.bare));
     const longest = median(rounds.map((round) => round.longest));

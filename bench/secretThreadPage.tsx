@@ -1,4 +1,4 @@
-// The page in which `secretThread.ts` measures: the secret chat with a friend, as it opens on somebody's phone.
+// The page in which `secretThread.ts` measures: opens the secret chat with a friend.
 
 import { createRoot } from 'react-dom/client';
 import { createHub } from '../src/gateway/hub';
@@ -27,9 +27,9 @@ export interface SecretThreadSample {
   readonly userId: string;
   readonly sessionId: string;
   readonly friend: Friend;
-  /** What the vault of this phone has stored. */
+  /** The contents of this phone's vault. */
   readonly stored: readonly (readonly [key: string, text: string])[];
-  /** What the server answers to each type of frame, and to questions about a person's devices by the id. */
+  /** The server's answers by type of frame; those about a person's devices by user id. */
   readonly answers: Readonly<Record<string, Frame>>;
   readonly count: number;
 }
@@ -60,7 +60,7 @@ function OpenChat({ chats, sample: { userId, friend } }: OpenChatProps) {
   );
 }
 
-/** The phone as it is before the chat is opened: signed in, and sure of its own keys. */
+/** The phone before the chat is opened: signed in, with its own keys checked. */
 async function signIn({ userId, sessionId, answers }: SecretThreadSample) {
   const send = (frame: Frame): boolean => {
     const answer = answers[frame.type === 'secret-roster-req' ? String(frame.userId) : frame.type];
@@ -116,7 +116,7 @@ const secretThreadBench = {
     phone?.end();
     phone = await signIn(sample);
   },
-  /** Ends when every message can be read; gives how long those on the screen took, in ms. */
+  /** Resolves when every message can be read; gives the time until those on the screen could, in ms. */
   async open(sample: SecretThreadSample): Promise<number> {
     const { secret } = phone!;
     const { controller } = secret.synchronisers.secretDms.api;
@@ -137,7 +137,7 @@ const secretThreadBench = {
     await painted();
     return seen;
   },
-  /** What one message by itself takes: its signature, the device's public key, and the secret of the two. */
+  /** The curve operations of each message: its signature, the device's public key and their shared secret. */
   async bare(count: number): Promise<void> {
     for (let i = 0; i < count; i++) {
       ed25519Verify(sig, text, edPub);

@@ -4,7 +4,7 @@ import { longestTask, median, withBenchPage } from './page';
 import type { ThreadBench } from './threadPage';
 
 const MANY = 10_000;
-/** Enough to scroll through, and little enough to cost nothing by its number. */
+/** Enough messages to scroll through, and too few to slow anything down. */
 const FEW = 500;
 const ROUNDS = 5;
 const PICTURES = 1000;
@@ -32,7 +32,7 @@ async function measure(browser: Browser, page: Page, count: number): Promise<Tim
   return { open, scroll, receive, type };
 }
 
-/** Ten thousand messages against few: what a thread costs must not depend on how much of it is loaded. */
+/** Compares ten thousand messages with few: the cost of a thread must not depend on how much of it is loaded. */
 export const thread: Bench = () =>
   withBenchPage({ name: 'thread', ready: 'threadBench' }, async (browser, page) => {
     const rounds: { many: Times; few: Times }[] = [];

@@ -1,4 +1,4 @@
-// The page in which `thread.ts` measures: a conversation of any length, and what happens to it.
+// The page in which `thread.ts` measures: a conversation of any length.
 import { createRoot, type Root } from 'react-dom/client';
 import { files } from '../src/platform/files';
 import { sampleAttachment, sampleMedia } from '../src/ui/thread/doubles/sampleMedia';
@@ -19,7 +19,7 @@ const scroller = (): HTMLElement => {
   return found;
 };
 
-/** Each is stored under many names. */
+/** How many different pictures are drawn; each is stored under many ids. */
 const DRAWN_PICTURES = 40;
 const HASHES = [
   '1QcSHQRnh493V4dIh4eXh1h4kJUI',
@@ -28,7 +28,7 @@ const HASHES = [
 ];
 const [PICTURE_W, PICTURE_H] = [1200, 900];
 
-/** Shows a number before a sky of its colour, with enough in it to cost what a photo costs. */
+/** Draws a number on a coloured pattern, detailed enough to cost as much as a photo. */
 async function drawPicture(number: number): Promise<Blob> {
   const canvas = new OffscreenCanvas(PICTURE_W, PICTURE_H);
   const pen = canvas.getContext('2d')!;
@@ -45,7 +45,7 @@ async function drawPicture(number: number): Promise<Blob> {
 }
 
 const threadBench = {
-  /** How long it takes until the conversation shows, in ms. */
+  /** The time until the conversation is shown, in ms. */
   async open(count: number): Promise<number> {
     root?.unmount();
     const newest = `The newest of ${count}`;
@@ -59,7 +59,7 @@ const threadBench = {
     while (!place.textContent?.includes(newest));
     return performance.now() - start;
   },
-  /** A conversation of nothing but pictures, all of them on this device. */
+  /** Opens a conversation of pictures only, all of them stored on this device. */
   async openPictures(count: number): Promise<void> {
     root?.unmount();
     const { media, store } = sampleMedia(files.media);
@@ -79,7 +79,7 @@ const threadBench = {
     do await painted();
     while (!place.querySelector('img[src^=blob]'));
   },
-  /** A long flick back into the past. */
+  /** Scrolls back to older messages. */
   async scroll(frames: number, step = 150): Promise<void> {
     const list = scroller();
     const start = list.scrollTop;
@@ -89,7 +89,7 @@ const threadBench = {
     }
     if (start - list.scrollTop < (frames * step) / 2) throw new Error('The list did not scroll');
   },
-  /** Slowly enough for each picture to be seen; gives how many were. */
+  /** Scrolls slowly enough for each picture to load; gives how many did. */
   async scrollPictures(frames: number): Promise<number> {
     const seen = new Set<string>();
     const look = ({ target }: Event) => {

@@ -1,4 +1,4 @@
-// What a busy account hears in a day: from 200 friends, in 30 groups, and in 5 communities of 20 channels
+// The frames that a busy account receives in a day: from 200 friends, in 30 groups, and in 5 communities of 20 channels
 // and 400 members, of whom every fourth is in two of them.
 import type { Frame } from '../src/vocabulary/chat/outbox';
 
@@ -9,14 +9,14 @@ const GROUPS = 30;
 const COMMUNITIES = 5;
 const CHANNELS = 20;
 const MEMBERS = 400;
-/** A phone loses its connection now and then, and hears all lists again. */
+/** A phone loses its connection now and then, and gets all lists again after it. */
 const FRAMES_A_CONNECTION = 3000;
 const START = Date.UTC(2026, 0, 5, 9);
 
 const range = <T>(count: number, make: (n: number) => T): T[] =>
   Array.from({ length: count }, (_, n) => make(n));
 
-/** Chance that falls the same way on each run. */
+/** Random numbers that are the same on each run. */
 function createDice(seed: number) {
   let state = seed;
   const roll = (sides: number) => {
@@ -80,7 +80,7 @@ export function messageFrom(fromUserId: string, place: object) {
   return { id: newId(), fromUserId, body: pick(SENTENCES), ...place, ts: now() };
 }
 
-/** Some answer another message, and a few carry a picture. */
+/** A message from a friend: some answer another one, and a few have a picture. */
 function messageOfSomebody(place: object) {
   const message = messageFrom(pick(friendIds), place);
   const replyTo = { id: newId(), fromUserId: pick(friendIds), body: pick(SENTENCES) };
@@ -103,7 +103,7 @@ function messageOfSomebody(place: object) {
   };
 }
 
-/** What the server tells a device that signs in. */
+/** The frames that a device gets when it signs in. */
 export function welcome(): Frame[] {
   const conversations = [...friendIds, ...groups.map((g) => g.id)].map((id, n) => ({
     kind: n < FRIENDS ? 'dm' : 'group',
@@ -123,7 +123,7 @@ export function welcome(): Frame[] {
   ];
 }
 
-/** What the screens of the communities ask for when they are first opened. */
+/** The frames that the screens of the communities request when they are first opened. */
 export const openCommunities = (): Frame[] => rosters;
 
 const inGroup = () => ({ groupId: pick(groups).id });
@@ -131,7 +131,7 @@ const inChannel = () => {
   const { id, channels } = pick(communities);
   return { communityId: id, channelId: pick(channels).id };
 };
-/** Reactions and edits mostly concern what was just said. */
+/** The latest messages, which most reactions and edits concern. */
 const lastSaid: { messageId: string; groupId: string }[] = [];
 const justSaid = () =>
   lastSaid[Math.max(0, lastSaid.length - 1 - roll(20))] ?? { messageId: '', groupId: '' };
@@ -177,7 +177,7 @@ const mix: readonly (readonly [share: number, make: () => Frame])[] = [
 ];
 const shares = mix.flatMap(([share, make]) => range(share, () => make));
 
-/** The texts of so many frames, as the socket brings them. */
+/** That many frames as JSON texts, as they arrive on the socket. */
 export function createTraffic(count: number): string[] {
   const frames: Frame[] = [];
   while (frames.length < count) {

@@ -29,11 +29,14 @@ const WHOLE_MAX = 1.3;
 
 interface Piece {
   readonly work: () => Promise<void>;
-  /** The curve operations that it consists of, each by itself. */
+  /** The same curve operations without anything else. */
   readonly bare: () => void;
 }
 
-/** The quickest of each counts: whatever else the machine does can only make a piece slower. */
+/**
+ * The quickest piece counts, for the work as for its curve operations: whatever else the machine does can only make a
+ * piece slower.
+ */
 async function figures(name: string, pieces: Iterable<Piece> | AsyncIterable<Piece>): Promise<Figure[]> {
   const times: { readonly whole: number; readonly curves: number; readonly blocked: number }[] = [];
   for await (const { work, bare } of pieces) {
