@@ -40,7 +40,10 @@ export type SubsystemAlerts = Pick<
   Required<Pick<GatewaySyncOptions, 'hearsOfMissed'>> &
   Pick<CallHosts, 'onMissedCall'>;
 
-export function createNews(parts: NewsParts): GatewaySyncOptions & SubsystemAlerts {
+type Told = GatewaySyncOptions & SubsystemAlerts;
+
+/** An alert under a name by which nobody tells of anything doesn’t compile: it would never be heard. */
+export function createNews(parts: NewsParts): Told & Pick<Told, keyof MessageAlertCallbacks> {
   const { clock, appState, session, prefs, mutes, notices, navigation } = parts;
   const { showNotice } = notices;
   const alerts = createMessageAlerts({

@@ -16,7 +16,15 @@ import { dayKey } from '../../vocabulary/dates/calendar';
 import { groupLabel } from '../../vocabulary/people/names';
 import { friendAcceptedText, friendRequestText } from '../../vocabulary/people/noticeTexts';
 import type { MessageNews } from './notifications';
-import { channelTag, dmTag, eventTag, groupTag, type NotificationTag, sdmTag } from './notificationTags';
+import {
+  channelTag,
+  dmTag,
+  eventTag,
+  groupTag,
+  type KnownTag,
+  type NotificationTag,
+  sdmTag,
+} from './notificationTags';
 import { noticeAsksToDecide, timeNoticeLines, timeNoticeTag } from './timeNoticeTexts';
 
 /** Where alerts go and what they depend on; all of it is read when there is news. */
@@ -32,11 +40,11 @@ export interface AlertHost {
   /** Whether the person wants message notifications now. */
   bannersEnabled(): boolean;
   readonly showNotice: NoticeBoard['showNotice'];
-  notifyOfMessage(tag: NotificationTag, news: MessageNews): void;
+  notifyOfMessage(tag: KnownTag, news: MessageNews): void;
   /** Has the notification of a message that is gone, or edited, show this instead, or nothing. */
   replaceMessage(staleId: string, news?: MessageNews): void;
-  notifyOfEvent(tag: NotificationTag, title: string, body: string): void;
-  notifyOfTime(tag: NotificationTag, title: string, body: string, asksToDecide: boolean): void;
+  notifyOfEvent(tag: KnownTag, title: string, body: string): void;
+  notifyOfTime(tag: KnownTag, title: string, body: string, asksToDecide: boolean): void;
 }
 
 type Told = Pick<ChatMessage, 'id' | 'body' | 'attachments'>;
@@ -76,7 +84,7 @@ export interface MessageAlertCallbacks {
 interface ConversationNews extends MessageNews {
   readonly muteKey: string;
   readonly notice: string;
-  readonly tag: NotificationTag;
+  readonly tag: KnownTag;
   readonly belated?: Belated | undefined;
 }
 

@@ -14,49 +14,52 @@ export type ParsedNotificationTag =
   | { readonly kind: 'time'; readonly communityId: string; readonly requestId: string }
   | { readonly kind: 'mytime'; readonly communityId: string };
 
-export const dmTag = (userId: string): NotificationTag => `dm:${userId}`;
+const inCommunity =
+  (read: (communityId: string, id: string) => ParsedNotificationTag) =>
+  (rest: string): ParsedNotificationTag | null => {
+    const [communityId, id, more] = rest.split(':');
+    return communityId && id && more === undefined ? read(communityId, id) : null;
+  };
+
+/** What follows the colon, by what stands before it. */
+const READERS = {
+  dm: (userId) => ({ kind: 'dm', userId }),
+  missed: (userId) => ({ kind: 'dm', userId }),
+  sdm: (userId) => ({ kind: 'sdm', userId }),
+  group: (groupId) => ({ kind: 'group', groupId }),
+  channel: inCommunity((communityId, channelId) => ({ kind: 'channel', communityId, channelId })),
+  event: inCommunity((communityId, eventId) => ({ kind: 'event', communityId, eventId })),
+  time: inCommunity((communityId, requestId) => ({ kind: 'time', communityId, requestId })),
+  mytime: inCommunity((communityId) => ({ kind: 'mytime', communityId })),
+} satisfies Record<string, (rest: string) => ParsedNotificationTag | null>;
+
+/** One that the app writes itself, of a kind that it also reads: any other would lead nowhere. */
+export type KnownTag = 'friends' | `${keyof typeof READERS}:${string}`;
+
+export const dmTag = (userId: string): KnownTag => `dm:${userId}`;
 /** Leads to the conversation, and stands beside what was written there. */
-export const missedCallTag = (userId: string): NotificationTag => `missed:${userId}`;
-export const sdmTag = (userId: string): NotificationTag => `sdm:${userId}`;
-export const groupTag = (groupId: string): NotificationTag => `group:${groupId}`;
-export const channelTag = (communityId: string, channelId: string): NotificationTag =>
+export const missedCallTag = (userId: string): KnownTag => `missed:${userId}`;
+export const sdmTag = (userId: string): KnownTag => `sdm:${userId}`;
+export const groupTag = (groupId: string): KnownTag => `group:${groupId}`;
+export const channelTag = (communityId: string, channelId: string): KnownTag =>
   `channel:${communityId}:${channelId}`;
-export const eventTag = (communityId: string, eventId: string): NotificationTag =>
-  `event:${communityId}:${eventId}`;
+export const eventTag = (communityId: string, eventId: string): KnownTag => `event:${communityId}:${eventId}`;
 /** One request for leave or other hours. */
-export const timeTag = (communityId: string, requestId: string): NotificationTag =>
+export const timeTag = (communityId: string, requestId: string): KnownTag =>
   `time:${communityId}:${requestId}`;
 /** The person's own time; `key` only keeps notices apart. */
-export const myTimeTag = (communityId: string, key: string): NotificationTag =>
-  `mytime:${communityId}:${key}`;
+export const myTimeTag = (communityId: string, key: string): KnownTag => `mytime:${communityId}:${key}`;
 
 export function parseNotificationTag(text: string): ParsedNotificationTag | null {
   if (text === 'friends') return { kind: 'friends' };
   const colon = text.indexOf(':');
   const kind = text.slice(0, Math.max(colon, 0));
   const rest = text.slice(colon + 1);
-  if (!rest) return null;
-  if (kind === 'dm' || kind === 'sdm') return { kind, userId: rest };
-  if (kind === 'missed') return { kind: 'dm', userId: rest };
-  if (kind === 'group') return { kind, groupId: rest };
-  const [communityId, id, more] = rest.split(':');
-  if (!communityId || !id || more !== undefined) return null;
-  switch (kind) {
-    case 'channel':
-      return { kind, communityId, channelId: id };
-    case 'event':
-      return { kind, communityId, eventId: id };
-    case 'time':
-      return { kind, communityId, requestId: id };
-    case 'mytime':
-      return { kind, communityId };
-    default:
-      return null;
-  }
+  return rest && Object.hasOwn(READERS, kind) ? READERS[kind as keyof typeof READERS](rest) : null;
 }
 
 /** What opens a conversation. */
-export function chatTag(place: ChatPlace): NotificationTag {
+export function chatTag(place: ChatPlace): KnownTag {
   switch (place.kind) {
     case 'dm':
       return dmTag(place.id);

@@ -4,7 +4,7 @@ import type { TimeNotice, TimeNoticeContext, TimeNoticeKind } from '../../time/r
 import type { CalendarDay } from '../../vocabulary/dates/calendar';
 import { calendarDayLabel } from '../../vocabulary/dates/timeLabels';
 import { plural } from '../../vocabulary/plural';
-import { myTimeTag, type NotificationTag, timeTag } from './notificationTags';
+import { type KnownTag, myTimeTag, timeTag } from './notificationTags';
 
 interface NoticeLines {
   readonly title: string;
@@ -93,7 +93,7 @@ export function timeNoticeLines(
   return { title, body: joined(context.companyName, body) };
 }
 
-export const timeNoticeTag = ({ kind, communityId, item }: TimeNotice): NotificationTag =>
+export const timeNoticeTag = ({ kind, communityId, item }: TimeNotice): KnownTag =>
   kind === 'expiry' ? myTimeTag(communityId, item.fromDay || item.id) : timeTag(communityId, item.id);
 
 const ASKING: ReadonlySet<string | undefined> = new Set<TimeNoticeKind>(['request', 'escalated', 'nudge']);

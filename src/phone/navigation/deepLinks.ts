@@ -62,6 +62,9 @@ export function createDeepLinks({ taps, gateway, navigation }: DeepLinkHost) {
         const step = () => openTime(timePlaceOf(tap, gateway.communities.perms.get(communityId), ++tapSeq));
         return showOnceKnown({ communityId, step, leavesThread: true });
       }
+      default:
+        // Every tag that can be read leads somewhere.
+        target satisfies null;
     }
   };
 
