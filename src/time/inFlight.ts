@@ -1,17 +1,21 @@
 // What a screen asks of the server, one thing at a time. Every press ends with a word: what was asked for shows, the
 // server refuses it, nobody answers, or it isn't sent at all for want of a connection.
 import type { CommunityApi } from '../gateway/community/sync';
-import { SOON_MS } from '../gateway/line/sentFrames';
+import { SOON_MS, type SoonIn } from '../gateway/line/sentFrames';
 import type { Clock } from '../platform/clock';
 import { createStore, patch, type Readable } from '../state/store';
 import { SEND_ONCE_ONLINE } from '../vocabulary/chat/pendingRows';
+import type { timeSends, workPlaceSends } from './sends';
 
 export const NO_ANSWER =
   'No answer from the server yet. It may still have saved — check before trying again.';
 
+/** What can be followed: any other frame might still go out after the person has read that nothing came of it. */
+export type PressType = SoonIn<typeof timeSends & typeof workPlaceSends>;
+
 export interface Press {
   /** The frame that goes out, and the record that it is about: a refusal names both. */
-  readonly type: string;
+  readonly type: PressType;
   readonly ref?: string;
   readonly send: () => void;
   /** Whether what was asked for shows in what the server says. */

@@ -1,7 +1,7 @@
 // What can be pressed about requests and sick reports: the frame of each, and by what it shows that it has landed.
 import type { CalendarDay } from '../vocabulary/dates/calendar';
 import type { TimeInboxItem } from './approvals/timeInbox';
-import type { Press } from './inFlight';
+import type { Press, PressType } from './inFlight';
 import type { HoursRequest, LeaveRequest } from './records';
 import { isSickReportOpen } from './sickness/sickChecks';
 import type { TimeGateway } from './timeGateway';
@@ -9,7 +9,7 @@ import type { TimeGateway } from './timeGateway';
 /** What a press changes, as it is held now; undefined while nothing is. */
 type Read = () => string | undefined;
 
-function pressOn(type: string, ref: string | undefined, read: Read, send: () => void): Press {
+function pressOn(type: PressType, ref: string | undefined, read: Read, send: () => void): Press {
   const before = read();
   const hasLanded = () => {
     const now = read();

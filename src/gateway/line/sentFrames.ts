@@ -5,7 +5,8 @@ import { given } from '../../vocabulary/given';
 
 /**
  * - `now`: goes out at once or not at all. Whoever sends it asks again, or tells the person.
- * - `soon`: waits as long as the person looks at their press, who is told if nothing came of it.
+ * - `soon`: waits as long as the person looks at their press. Whoever sends it follows the press until its answer, and
+ *   tells the person if none comes: nobody else does.
  * - `later`: the app's own questions and notes. They wait, the same one once; whoever still needs one that was lost
  *   sends it anew on the next connection.
  * - `once`: creates or lets in. It waits, but is never repeated: if it may be lost, the person is told.
@@ -31,8 +32,9 @@ interface Exceptions {
   readonly knownBy?: string;
 }
 
-export interface SentFrame<Fields extends object = object> extends Exceptions {
-  readonly without: WithoutLine;
+export interface SentFrame<Fields extends object = object, Word extends WithoutLine = WithoutLine>
+  extends Exceptions {
+  readonly without: Word;
   /** For the types alone. */
   readonly fields?: Fields;
 }
@@ -42,8 +44,8 @@ type NoFields = Readonly<Record<never, never>>;
 export type Open<Fields extends object = NoFields> = Fields & { readonly [field: string]: unknown };
 
 const inWord =
-  (without: WithoutLine) =>
-  <Fields extends object = NoFields>(exceptions: Exceptions = {}): SentFrame<Fields> => ({
+  <Word extends WithoutLine>(without: Word) =>
+  <Fields extends object = NoFields>(exceptions: Exceptions = {}): SentFrame<Fields, Word> => ({
     without,
     ...exceptions,
   });
@@ -66,6 +68,11 @@ type Flat<Fields> = { readonly [Field in keyof Fields]: Fields[Field] };
 export type SentBy<Table extends SentTable, Type extends keyof Table = keyof Table> = {
   readonly [T in Type & string]: Flat<{ readonly type: T } & FieldsOf<Table[T]>>;
 }[Type & string];
+
+/** The types of a table that go out `soon`. */
+export type SoonIn<Table extends SentTable> = {
+  readonly [T in keyof Table & string]: Table[T] extends { readonly without: 'soon' } ? T : never;
+}[keyof Table & string];
 
 /** True when the frame was written to the socket at once; false when it waits, was dropped or is too large. */
 export type Send<Table extends SentTable> = (frame: SentBy<Table>) => boolean;

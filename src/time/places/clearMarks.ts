@@ -12,7 +12,7 @@ import {
   shiftDay,
 } from '../../vocabulary/dates/calendar';
 import { MAX_WORK_LOCATION_SET_DAYS, SCHEDULE_HORIZON_DEFAULT_DAYS } from '../../vocabulary/limits';
-import { createInFlight, type PressGateway } from '../inFlight';
+import { createInFlight, type PressGateway, type PressType } from '../inFlight';
 import type { DaySpan } from '../leave/absences';
 import { workLocationWindow } from './workDays';
 import type { WorkLocationApi } from './workLocationSync';
@@ -122,7 +122,7 @@ export function createClearMarks(gateway: ClearGateway, clock: Clock): ClearMark
     return [workLocationApplied, workPatternApplied].flatMap((all) => all.get(communityId) ?? []);
   };
 
-  function write(type: string, current: Run, send: (nonce: string) => void): void {
+  function write(type: PressType, current: Run, send: (nonce: string) => void): void {
     const nonce = randomUuid();
     flight.press({
       type,
