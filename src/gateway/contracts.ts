@@ -4,6 +4,7 @@ import type { SendFailureReason } from '../vocabulary/chat/sendFailures';
 import type { SelfUser } from '../vocabulary/people/people';
 import type { ServerFeatures } from './line/features';
 import type { Send, SentFrames, SentTable } from './line/sentFrames';
+import type { Unheard } from './unheard';
 
 export type { Frame, IceServer, OutboxEntry, ServerFeatures };
 
@@ -40,6 +41,7 @@ export interface GatewayChannel {
   readonly selfIdRef: Holder<string | null>;
   readonly gwRef: Holder<LiveClient | null>;
   readonly sends: KeptSends;
+  readonly unheard: Unheard;
 }
 
 /** What the phone supplies to the gateway connection. */

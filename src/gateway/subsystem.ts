@@ -9,7 +9,7 @@ export type Synchronisers = Readonly<Record<string, Synchroniser<object>>>;
 export type ApisOf<Syncs extends Synchronisers> = { readonly [Name in keyof Syncs]: Syncs[Name]['api'] };
 
 /** What every synchroniser can stand on: the line to the server, and who the account knows. */
-export interface GatewayBase extends Pick<GatewayChannel, 'sender' | 'sends' | 'selfIdRef'> {
+export interface GatewayBase extends Pick<GatewayChannel, 'sender' | 'sends' | 'selfIdRef' | 'unheard'> {
   readonly clock: Clock;
   readonly isLive: () => boolean;
   /** True once the connection is live, false when the time has passed first. */

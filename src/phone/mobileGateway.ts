@@ -1,7 +1,7 @@
-import type { GatewayChannel } from '../gateway/contracts';
 import type { Gateway } from '../gateway/gatewaySyncs';
 import type { GatewayConnection, GatewayConnectionEngine } from '../gateway/line/connection';
 import { pushSends } from '../gateway/people/sends';
+import type { Unheard } from '../gateway/unheard';
 import { subscribeToAll } from '../state/subscribeToAll';
 import type { AreaApis, Areas } from './subsystems';
 
@@ -15,24 +15,27 @@ export interface MobileGateway
     Omit<GatewayConnection, 'verifyLiveness' | 'networkReturned'> {
   /** Tells of changes in any of it, once a frame. */
   subscribe(listener: () => void): () => void;
+  /** What the person has changed and the server is not known to have: laid over what it says. */
+  readonly unheard: Unheard['of'];
   /** True when the server heard at once. */
   registerPushToken(token: string, deviceId?: string, notifKey?: string): boolean;
   unregisterPushToken(token: string): boolean;
 }
 
-interface MobileGatewayParts extends Pick<Gateway, 'awaitLive' | 'chat'>, Pick<GatewayChannel, 'sender'> {
+interface MobileGatewayParts extends Pick<Gateway, 'awaitLive' | 'chat' | 'sender' | 'unheard'> {
   readonly areas: Areas;
   readonly connection: Pick<GatewayConnectionEngine, 'get' | 'subscribe'>;
 }
 
 export function createMobileGateway(parts: MobileGatewayParts): MobileGateway {
-  const { areas, connection, awaitLive, chat } = parts;
+  const { areas, connection, awaitLive, chat, unheard } = parts;
   const send = parts.sender(pushSends);
   const { apis } = areas;
   const fixed: Partial<MobileGateway> = {
     awaitLive,
     chat,
-    subscribe: subscribeToAll(areas, connection),
+    subscribe: subscribeToAll(areas, connection, unheard),
+    unheard: unheard.of,
     registerPushToken: (token, deviceId, notifKey) =>
       send({ type: 'push-register', token, platform: 'android', deviceId, notifKey }),
     unregisterPushToken: (token) => send({ type: 'push-unregister', token }),

@@ -164,7 +164,7 @@ test('a mute that was chosen offline counts for what was written meanwhile, also
   first.deliver(list);
   expect(muted(first)).toEqual(['ann']);
   // Another device has the last word.
-  first.deliver({ type: 'conversation-muted', convoId: 'ann', mutedUntil: 0 }, list);
+  first.deliver({ type: 'pong' }, { type: 'conversation-muted', convoId: 'ann', mutedUntil: 0 });
   expect(muted(first)).toEqual([]);
 
   first.sockets.last().drop();

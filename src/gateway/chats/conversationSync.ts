@@ -1,11 +1,10 @@
 import { Signal } from '../../state/signal';
 import { apiOf, createStore, type Readable } from '../../state/store';
 import type { ConversationSummary, MuteEntry } from '../../vocabulary/people/people';
-import type { OutboxEntry } from '../contracts';
-import { connectionFrames } from '../line/frames';
 import type { Send } from '../line/sentFrames';
 import { peopleFrames } from '../people/frames';
 import { createSynchroniser, type Handlers } from '../synchroniser';
+import type { Unheard } from '../unheard';
 import type { conversationSends } from './sends';
 
 /** What the phone keeps of the muted conversations: when each mute ends, by the id of the conversation. */
@@ -18,6 +17,7 @@ export interface MuteStore extends Readable<ReadonlyMap<string, number>> {
 
 export interface ConversationSyncOptions {
   readonly send: Send<typeof conversationSends>;
+  readonly unheard: Unheard;
   readonly mutes?: MuteStore | undefined;
 }
 
@@ -29,7 +29,7 @@ const NO_MUTES: MuteStore = {
 };
 
 /** The list of conversations, and the mutes that all devices of the account share. */
-export function createConversationSync({ send, mutes = NO_MUTES }: ConversationSyncOptions) {
+export function createConversationSync({ send, unheard, mutes = NO_MUTES }: ConversationSyncOptions) {
   const signal = new Signal();
   let list: readonly ConversationSummary[] | null = null;
   const setList = (next: typeof list) => {
@@ -37,29 +37,25 @@ export function createConversationSync({ send, mutes = NO_MUTES }: ConversationS
     list = next;
     signal.changed();
   };
-  const stopFollowing = mutes.subscribe(() => signal.changed());
   const hide = (convoId: string, hidden: boolean) =>
     void send({ type: 'conversation-hide', convoId, hidden });
 
-  /** Chosen here: the server's list may still be from before them. */
-  const ownMutes = new Map<string, number>();
-  const applyOwnMutes = () => {
-    for (const [convoId, mutedUntil] of ownMutes) mutes.applyOne(convoId, mutedUntil);
+  const keepOwnMutes = () => {
+    for (const { convoId, mutedUntil } of unheard.of('conversation-mute'))
+      mutes.applyOne(convoId, mutedUntil);
   };
+  const ways = [mutes.subscribe(() => signal.changed()), unheard.subscribe(keepOwnMutes)];
 
-  const frames = { ...connectionFrames, ...peopleFrames };
-  const handlers: Handlers<typeof frames> = {
-    // Those that the server hasn't heard of come back with the outbox.
-    'auth-ok': () => ownMutes.clear(),
+  const handlers: Handlers<typeof peopleFrames> = {
     'conversation-list'(frame) {
       setList(frame.conversations);
       if (!frame.mutes) return;
       mutes.applyAll(frame.mutes);
-      applyOwnMutes();
+      keepOwnMutes();
     },
     'conversation-muted'({ convoId, mutedUntil }) {
-      ownMutes.delete(convoId);
       mutes.applyOne(convoId, mutedUntil);
+      keepOwnMutes();
     },
   };
 
@@ -70,7 +66,6 @@ export function createConversationSync({ send, mutes = NO_MUTES }: ConversationS
       unhideConvo: (convoId: string) => hide(convoId, false),
       /** On all devices of the account. */
       mute(convoId: string, mutedUntil: number) {
-        ownMutes.set(convoId, mutedUntil);
         mutes.applyOne(convoId, mutedUntil);
         send({ type: 'conversation-mute', convoId, mutedUntil });
       },
@@ -78,22 +73,13 @@ export function createConversationSync({ send, mutes = NO_MUTES }: ConversationS
     () => ({ list, mutes: mutes.get() }),
   );
 
-  const sync = createSynchroniser({
+  return createSynchroniser({
     api,
-    frames,
+    frames: peopleFrames,
     handlers,
-    reset() {
-      setList(null);
-      ownMutes.clear();
-    },
-    dispose: stopFollowing,
-  });
-  return Object.assign(sync, {
-    restoreOutbox(entries: readonly OutboxEntry[]) {
-      for (const { msg } of entries) {
-        if (msg.type === 'conversation-mute') ownMutes.set(String(msg.convoId), Number(msg.mutedUntil));
-      }
-      applyOwnMutes();
+    reset: () => setList(null),
+    dispose() {
+      for (const leave of ways) leave();
     },
   });
 }

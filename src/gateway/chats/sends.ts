@@ -80,7 +80,9 @@ export const groupSends = {
 
 export const conversationSends = {
   'conversation-hide': repeated<{ readonly convoId: string; readonly hidden: boolean }>(),
-  'conversation-mute': repeated<{ readonly convoId: string; readonly mutedUntil: number }>(),
+  'conversation-mute': repeated<{ readonly convoId: string; readonly mutedUntil: number }>({
+    replaces: { about: 'convoId' },
+  }),
 };
 
 export const botSends = { 'bot-list-req': now() };

@@ -1,22 +1,32 @@
 import type { Clock } from '../../platform/clock';
 import { aiSends } from '../ai/sends';
 import { dmSends, groupSends } from '../chats/sends';
-import { communitySends } from '../community/sends';
+import { communitySends, eventSends } from '../community/sends';
 import type { Frame, GatewayChannel } from '../contracts';
 import { Outbox } from '../line/outbox';
 import { SentFrames } from '../line/sentFrames';
+import { createUnheard } from '../unheard';
 
 /** A line that takes every frame at once, unless it is `down`, and keeps the texts as the client does. */
 export function createOpenLine(clock: Clock) {
   const sent: Frame[] = [];
+  const unheard = createUnheard();
   const kept = new Outbox({
     clock,
-    sentFrames: new SentFrames(dmSends, groupSends, communitySends, aiSends),
+    unheard,
+    sentFrames: new SentFrames(dmSends, groupSends, communitySends, eventSends, aiSends),
   });
   const state = { down: false };
+  /** The server answers a ping, and so has all that was sent before. */
+  const hear = () => {
+    kept.wrote({ type: 'ping' });
+    kept.ponged();
+  };
+  hear();
   const send = (frame: Frame) => {
     if (state.down) return false;
     sent.push(frame);
+    kept.dropReplaced(frame);
     kept.wrote(frame);
     return true;
   };
@@ -29,5 +39,5 @@ export function createOpenLine(clock: Clock) {
       kept.flush((frame) => sent.push(frame) > 0);
     },
   };
-  return { sent, kept, send, sends, state };
+  return { sent, kept, send, sends, unheard, hear, state };
 }

@@ -1,4 +1,5 @@
 import type { Frame, GatewayChannel } from '../contracts';
+import { createUnheard } from '../unheard';
 import { SentFrames } from './sentFrames';
 
 /** What every synchroniser sends through: it always reaches the client of the moment. */
@@ -13,6 +14,7 @@ export function createGatewayChannel(): GatewayChannel {
       return (frame) => gwRef.current?.send(frame as unknown as Frame) ?? false;
     },
     selfIdRef: { current: null },
+    unheard: createUnheard(),
     sends: {
       writtenAt: (nonce) => gwRef.current?.sends.writtenAt(nonce),
       settle: (nonce) => gwRef.current?.sends.settle(nonce),

@@ -4,6 +4,7 @@ import { log } from '../../platform/log';
 import { abandonSocket, type Socket, type SocketOpener } from '../../platform/socket';
 import { MAX_FRAME_BYTES } from '../../vocabulary/limits';
 import type { Frame, KeptSends, LiveClient, OutboxEntry } from '../contracts';
+import type { Unheard } from '../unheard';
 import { Outbox } from './outbox';
 import { frameText, tooLongAnswer } from './outboxRules';
 import type { SentFrames } from './sentFrames';
@@ -26,6 +27,7 @@ interface GatewayClientOptions {
   readonly openSocket: SocketOpener;
   readonly clock: Clock;
   readonly sentFrames: SentFrames;
+  readonly unheard?: Unheard;
   /** Given the whole outbox, oldest first, each time it changes. */
   readonly outboxStore?: { save(entries: readonly OutboxEntry[]): void };
   /** Told of entries that will not be written any more by themselves. */
@@ -76,10 +78,10 @@ export class GatewayClient implements LiveClient {
   private readonly liveWaiters = new Set<LiveWaiter>();
 
   constructor(private readonly options: GatewayClientOptions) {
-    const { clock, sentFrames, outboxStore: store } = options;
+    const { clock, sentFrames, unheard, outboxStore: store } = options;
     const { onOutboxDrop: onDrop, onChangeLost: onLost, onChangeInDoubt: onDoubt } = options;
     this.clock = clock;
-    this.outbox = new Outbox({ clock, sentFrames, store, onDrop, onLost, onDoubt });
+    this.outbox = new Outbox({ clock, sentFrames, unheard, store, onDrop, onLost, onDoubt });
   }
 
   get isLive(): boolean {

@@ -182,6 +182,7 @@ export function createGatewayConnection(
       clock,
       openSocket,
       sentFrames: channel.sentFrames,
+      unheard: channel.unheard,
       outboxStore: outbox,
       onOutboxDrop: (entries) => reportDropped(own, entries),
       onChangeKept: () => inputs.adapter.onChangeKept?.(),

@@ -6,6 +6,7 @@ import { log } from '../../platform/log';
 import { confirmedNonce, sendPlace } from '../../vocabulary/chat/pendingRows';
 import type { SendFailureReason } from '../../vocabulary/chat/sendFailures';
 import type { Frame, OutboxEntry } from '../contracts';
+import type { Unheard } from '../unheard';
 import {
   dedupeOutbox,
   dropReplaced,
@@ -22,6 +23,8 @@ interface OutboxOptions {
   readonly sentFrames: SentFrames;
   /** Given all of them, oldest first, each time they change. */
   readonly store?: { save(entries: readonly OutboxEntry[]): void } | undefined;
+  /** Filled here. */
+  readonly unheard?: Pick<Unheard, 'set'> | undefined;
   /** Told of entries that will not be written any more by themselves. */
   readonly onDrop?: ((entries: readonly OutboxEntry[]) => void) | undefined;
   /** Told when something that the person did, other than a text, has waited for too long or has to make room. */
@@ -201,7 +204,7 @@ export class Outbox {
 
   /** Lets go of everything, and leaves what is saved as it is. */
   forget(): void {
-    this.entries = [];
+    this.hold([]);
     this.unconfirmed.lineLost();
   }
 
@@ -302,9 +305,15 @@ export class Outbox {
     if (entries.length > 0) this.options.onDrop?.(entries);
   }
 
+  private hold(entries: readonly OutboxEntry[]): void {
+    this.entries = entries;
+    const changes = entries.filter(({ msg }) => this.wordOf(msg) === 'repeated');
+    this.options.unheard?.set(changes.map(({ msg }) => msg));
+  }
+
   private set(entries: readonly OutboxEntry[]): void {
     if (entries === this.entries) return;
-    this.entries = entries;
+    this.hold(entries);
     try {
       this.options.store?.save(entries);
     } catch {

@@ -4,6 +4,7 @@ import { createStore } from '../../state/store';
 import type { Frame } from '../../vocabulary/chat/outbox';
 import type { MuteEntry } from '../../vocabulary/people/people';
 import { createConversationSync } from '../chats/conversationSync';
+import { createUnheard } from '../unheard';
 import { createFriendSync, type FriendSync, presenceFrame } from './friendSync';
 
 let clock: FakeClock;
@@ -124,7 +125,8 @@ test('mutes pass between the server and the store of this phone', () => {
       store.set(new Map(all.map(({ convoId, mutedUntil }) => [convoId, mutedUntil]))),
     applyOne: (id: string, until: number) => store.set(new Map(store.get()).set(id, until)),
   };
-  const sync = createConversationSync({ send, mutes });
+  const unheard = createUnheard();
+  const sync = createConversationSync({ send, unheard, mutes });
   const list = [{ convoId: 'ann', mutedUntil: 5 }];
   sync.handle({ type: 'conversation-list', conversations: [], mutes: list });
   sync.handle({ type: 'conversation-muted', convoId: 'ben', mutedUntil: 7 });
@@ -135,5 +137,10 @@ test('mutes pass between the server and the store of this phone', () => {
     ['cleo', 9],
   ]);
   expect(sent).toEqual([{ type: 'conversation-mute', convoId: 'cleo', mutedUntil: 9 }]);
+  // A list that is older than what waits in the outbox.
+  const muted = { type: 'conversation-mute', convoId: 'ann', mutedUntil: 11 };
+  unheard.set([muted]);
+  sync.handle({ type: 'conversation-list', conversations: [], mutes: list });
+  expect([...sync.api.mutes]).toEqual([['ann', 11]]);
   sync.dispose();
 });

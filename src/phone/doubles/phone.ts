@@ -94,6 +94,7 @@ export async function startTestPhone({
     /** The server takes the newest connection, and the account with it. */
     async signIn(features: object = {}) {
       server().accept();
+      server().deliver({ type: 'pong' });
       await clock.advance(0);
       server().deliver({ type: 'auth-ok', self: { id: 'me', displayName: 'Me' }, sessionId: 's', features });
     },
