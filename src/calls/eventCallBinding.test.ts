@@ -1,5 +1,7 @@
 import { beforeEach, expect, type Mock, test, vi } from 'vitest';
 import { createEventSync, type EventSync } from '../gateway/community/eventSync';
+import { createUnheard } from '../gateway/unheard';
+
 import { createFakeClock, type FakeClock } from '../platform/doubles/clock';
 import type { CommunityEvent } from '../vocabulary/community/communities';
 import { createEventCallBinding, type EventCallBindingEngine } from './eventCallBinding';
@@ -21,6 +23,7 @@ beforeEach(() => {
   events = createEventSync({
     clock,
     selfIdRef: { current: 'me' },
+    unheard: createUnheard(),
     send: () => true,
     awaitLive: async () => false,
   });

@@ -1,25 +1,28 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { createFakeClock, type FakeClock } from '../../platform/doubles/clock';
 import type { Frame } from '../../vocabulary/chat/outbox';
+import { createOpenLine } from '../doubles/openLine';
 import { createEventSync, type EventSync } from './eventSync';
 
 let clock: FakeClock;
 let sent: Frame[];
+let line: ReturnType<typeof createOpenLine>;
 let live: boolean | Promise<boolean>;
 let sync: EventSync;
 const onEventRoom = vi.fn();
 
 beforeEach(() => {
   clock = createFakeClock();
-  sent = [];
+  line = createOpenLine(clock);
+  sent = line.sent;
   live = true;
   onEventRoom.mockClear();
   sync = createEventSync({
+    ...line,
     clock,
     selfIdRef: { current: 'me' },
     onEventRoom,
     awaitLive: async () => live,
-    send: (frame) => sent.push(frame) > 0,
   });
 });
 
@@ -36,7 +39,7 @@ const events = (communityId: string, ...all: object[]) =>
 const shown = () => [...sync.api.communityEvents.keys()];
 const asked = () => sent.splice(0).map(({ type, communityId, reqId }) => communityId ?? reqId ?? type);
 
-test('an answer shows at once, and until the server has come back with the event', () => {
+test('an answer shows at once, and until the server has heard it', () => {
   const answer = () =>
     sync.api.communityEvents.get('k')?.[0]?.attendees?.find(({ userId }) => userId === 'me')?.rsvp;
   const old = event('e', 1, { attendees: [{ userId: 'me', rsvp: 'yes' }] });
@@ -48,12 +51,12 @@ test('an answer shows at once, and until the server has come back with the event
   // A list that was on its way, or comes before the answer that waits for the connection.
   events('k', old);
   expect(answer()).toBe('maybe');
-  const upsert = (rsvp: string) => ({ ...old, attendees: [{ userId: 'me', rsvp }] });
-  sync.handle({ type: 'community-event-upsert', communityId: 'k', event: upsert('maybe') });
+  line.hear();
   events('k', old);
   expect(answer()).toBe('yes');
   sync.api.rsvpCommunityEvent('k', 'e', 'no');
   sync.handle({ type: 'community-error', for: 'community-event-rsvp', error: 'Not allowed' });
+  line.hear();
   events('k', old);
   expect(answer()).toBe('yes');
 });

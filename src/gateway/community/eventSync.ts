@@ -9,10 +9,10 @@ import { pruneKeys, pruneWhere, withKey, withoutKey } from '../../vocabulary/map
 import type { Holder } from '../contracts';
 import { connectionFrames } from '../line/frames';
 import { KeyedTimers } from '../line/keyedTimers';
-import { OUTBOX_TTL_MS } from '../line/outboxRules';
 import type { Send, SentBy } from '../line/sentFrames';
 import { Waiters } from '../line/waiters';
 import { createSynchroniser, type Handlers } from '../synchroniser';
+import type { Unheard } from '../unheard';
 import { communityFrames } from './frames';
 import { communityFromFrame, type FramedCommunity } from './records';
 import type { eventSends } from './sends';
@@ -25,6 +25,7 @@ export interface MyEventsState {
 
 export interface EventSyncOptions {
   readonly send: Send<typeof eventSends>;
+  readonly unheard: Unheard;
   readonly selfIdRef: Holder<string | null>;
   readonly awaitLive: (ms: number) => Promise<boolean>;
   /** An event's call opened for this person; `isAsked` when a join from this device still waited for it. */
@@ -84,8 +85,6 @@ export function createEventSync(options: EventSyncOptions) {
   const skipped = new Set<string>();
   /** What decides which events the member sees, for each of their communities. */
   const audiences = new Map<string, string>();
-  /** The member's answers that no event has come back with: a list may be older than they are. */
-  const answers = new Map<string, { readonly rsvp: Rsvp; readonly at: number }>();
   /** Communities whose events may have changed unheard. */
   const stale = new Set<string>();
 
@@ -97,16 +96,20 @@ export function createEventSync(options: EventSyncOptions) {
   });
 
   const ask = (communityId: string) => send({ type: 'community-events-req', communityId });
+
+  /** A list may be older than the member's answers. */
   function withOwnAnswers(events: Events): Events {
     const userId = options.selfIdRef.current;
-    if (userId === null || answers.size === 0) return events;
-    // Later than that, an answer doesn't go out any more.
-    for (const [id, { at }] of answers) if (clock.now() - at > OUTBOX_TTL_MS) answers.delete(id);
+    const answers = options.unheard.of('community-event-rsvp');
+    if (userId === null || answers.length === 0) return events;
     return events.map((event) => {
-      const answer = answers.get(event.id);
+      const answer = answers.find(({ eventId }) => eventId === event.id);
       return answer ? withAnswer(event, userId, answer.rsvp) : event;
     });
   }
+
+  const setEvents = (communityId: string, events: Events) =>
+    set({ communityEvents: withKey(state().communityEvents, communityId, withOwnAnswers(events)) });
 
   const isLookedAt = (communityId: string) => communityId === viewed || communityId === pinned;
 
@@ -159,10 +162,10 @@ export function createEventSync(options: EventSyncOptions) {
     deleteCommunityEvent: (communityId: string, eventId: string, scope?: string) =>
       send({ type: 'community-event-delete', communityId, eventId, ...(scope ? { scope } : {}) }),
     rsvpCommunityEvent(communityId: string, eventId: string, rsvp: Rsvp) {
-      answers.set(eventId, { rsvp, at: clock.now() });
+      const isWritten = send({ type: 'community-event-rsvp', communityId, eventId, rsvp });
       const held = state().communityEvents.get(communityId);
-      if (held) set({ communityEvents: withKey(state().communityEvents, communityId, withOwnAnswers(held)) });
-      return send({ type: 'community-event-rsvp', communityId, eventId, rsvp });
+      if (held) setEvents(communityId, held);
+      return isWritten;
     },
     inviteToCommunityEvent: (communityId: string, eventId: string, invitation: Fields) =>
       send({ type: 'community-event-invite', communityId, eventId, ...invitation }),
@@ -214,7 +217,7 @@ export function createEventSync(options: EventSyncOptions) {
     },
     'community-events'({ communityId, events }) {
       stale.delete(communityId);
-      set({ communityEvents: withKey(state().communityEvents, communityId, withOwnAnswers(events)) });
+      setEvents(communityId, events);
       if (skipped.delete(communityId)) setMine(state().myEvents.state);
     },
     'my-events-done'(frame) {
@@ -223,10 +226,8 @@ export function createEventSync(options: EventSyncOptions) {
       if (frame.reqId !== undefined && endRequest(frame.reqId)) setMine('ready');
     },
     'community-event-upsert'({ communityId, event }) {
-      answers.delete(event.id);
       const held = state().communityEvents.get(communityId);
-      if (!held) return;
-      set({ communityEvents: withKey(state().communityEvents, communityId, withEvent(held, event)) });
+      if (held) setEvents(communityId, withEvent(held, event));
     },
     'community-event-removed'({ communityId, eventId }) {
       const held = state().communityEvents.get(communityId);
@@ -267,9 +268,7 @@ export function createEventSync(options: EventSyncOptions) {
     // An error doesn't name the join that it ends; the community synchroniser tells the member why.
     'community-error'(frame) {
       joins.endSent({ ok: false, reason: 'refused' });
-      if (frame.for !== 'community-event-rsvp') return;
-      answers.clear();
-      if (viewed !== null) ask(viewed);
+      if (frame.for === 'community-event-rsvp' && viewed !== null) ask(viewed);
     },
   };
 
@@ -280,7 +279,6 @@ export function createEventSync(options: EventSyncOptions) {
     forgetRequests();
     skipped.clear();
     audiences.clear();
-    answers.clear();
     stale.clear();
     joins.endAll({ ok: false, reason: 'offline' });
     store.reset();
