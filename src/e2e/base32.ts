@@ -3,7 +3,9 @@ import type { Bytes } from './bytes';
 
 const ALPHABET = '0123456789ABCDEFGHJKMNPQRSTVWXYZ';
 
-/** The first `length` characters, most significant bit first; the bytes must fill them. */
+/**
+ * Gives the first `length` characters of the code, most significant bit first; `bytes` must hold enough bits for them.
+ */
 export function toBase32(bytes: Uint8Array, length: number): string {
   let code = '';
   for (let bit = 0; code.length < length; bit += 5) {
@@ -14,11 +16,14 @@ export function toBase32(bytes: Uint8Array, length: number): string {
   return code;
 }
 
-/** Undoes what people do to a code: case, separators, and letters that look like digits. */
+/** Normalises a typed code: upper case, no separators, and digits in place of letters that look like them. */
 export const foldBase32 = (typed: string): string =>
   typed.toUpperCase().replace(/[\s-]/g, '').replace(/[IL]/g, '1').replace(/O/g, '0');
 
-/** Null for a foreign character. Bits that do not fill the last byte stand at its top. */
+/**
+ * Decodes a normalised code; null when it has a character outside the alphabet. Leftover bits stand at the top of the
+ * last byte.
+ */
 export function fromBase32(folded: string): Bytes | null {
   const bytes = new Uint8Array(Math.ceil((folded.length * 5) / 8));
   for (let i = 0; i < folded.length; i++) {
@@ -32,5 +37,5 @@ export function fromBase32(folded: string): Bytes | null {
   return bytes;
 }
 
-/** Groups of four, easier to read and compare. */
+/** Splits a code into groups of four, which are easier to read and compare. */
 export const inGroups = (code: string): string => code.match(/.{1,4}/g)?.join('-') ?? '';

@@ -72,7 +72,7 @@ describe('UTF-8', () => {
       'efbfbd',
       'f0',
     ].map(hex);
-    // Few distinct bytes, so that sound sequences come up as well.
+    // Drawn from few distinct bytes, so that valid UTF-8 sequences come up as well.
     const pool = hex('41 80 bf a0 9f 90 8f c2 e0 ed ef f0 f4 bb');
     for (let i = 0; i < 3000; i++) cases.push(random(1 + (i % 5)).map((byte) => pool[byte % pool.length]!));
     for (const bytes of cases) {
@@ -104,7 +104,7 @@ test('integers are big-endian and refuse what they cannot hold', () => {
   expect(() => new Reader(hex('0020000000000000')).u64()).toThrow('u64 out of range');
 });
 
-test('a reader never passes the end, and wants all of it read', () => {
+test('a reader never reads past the end, and refuses trailing bytes', () => {
   const reader = new Reader(hex('0102 03'), 'bad-provision');
   expect(() => reader.u32()).toThrow(
     expect.objectContaining({ kind: 'bad-provision', message: 'truncated' }),

@@ -1,5 +1,5 @@
-// The pieces that every secret format is built from. Base64url and the reading of UTF-8 are written out here because
-// the rules are stricter than the platform's decoders.
+// The parts that every byte format of the secret chats is built from. Base64url and the reading of UTF-8 are written
+// out here because the rules are stricter than the platform's decoders.
 import { equalBytes } from '@noble/ciphers/utils.js';
 import { bytesToHex, concatBytes, utf8ToBytes } from '@noble/hashes/utils.js';
 import { SecretError, type SecretErrorKind, WrapError } from './errors';
@@ -44,7 +44,10 @@ export function b64u(bytes: Uint8Array): string {
   return text;
 }
 
-/** Null for a foreign character or an impossible length. Spare bits may be set: see `isCanonicalB64`. */
+/**
+ * Null for a character outside the alphabet or an impossible length. Leftover bits of the last character may be set;
+ * `isCanonicalB64` refuses those.
+ */
 export function decodeB64(text: string): Bytes | null {
   if (text.length % 4 === 1) return null;
   const out = new Uint8Array(Math.floor((text.length * 3) / 4));
@@ -64,7 +67,9 @@ export function decodeB64(text: string): Bytes | null {
   return out;
 }
 
-/** Whether a text that decodes is also the one that its bytes encode to: no spare bit is set. */
+/**
+ * Whether a text that decodes is also the one that its bytes encode to: the leftover bits of its last character are 0.
+ */
 export function isCanonicalB64(text: string): boolean {
   const spare = [0, 0, 15, 3][text.length % 4]!;
   return (SEXTETS[text.charCodeAt(text.length - 1)]! & spare) === 0;
@@ -77,7 +82,7 @@ export function canonicalB64(text: unknown, maxBytes: number): Bytes | null {
   return bytes && isCanonicalB64(text) ? bytes : null;
 }
 
-/** The bytes of a canonical text of exactly `length` bytes; `field` names it in the error. */
+/** The bytes of a canonical text, exactly `length` of them; errors call the value `field`. */
 export function fromB64(text: unknown, length: number, field: string): Bytes {
   if (typeof text !== 'string') throw new SecretError('bad-input', `${field} is not a string`);
   const bytes = decodeB64(text);
@@ -88,14 +93,14 @@ export function fromB64(text: unknown, length: number, field: string): Bytes {
   return bytes;
 }
 
-// Texts.
+// UTF-8 texts.
 
 const SMALLEST_OF_LENGTH = [0, 0, 0x80, 0x800, 0x10000];
 const UNITS_AT_ONCE = 8192;
 
 /**
- * Refuses everything that the text would not encode back to, and a byte-order mark at the start, which
- * other readers drop. Walks all the bytes even after a fault.
+ * Decodes UTF-8, and refuses whatever would not encode back to the same bytes, as well as a byte-order mark at the
+ * start, which other readers drop. Reads all the bytes even after a fault.
  */
 export function utf8Strict(bytes: Uint8Array, kind: SecretErrorKind = 'bad-roster'): string {
   const units = new Uint16Array(bytes.length);
@@ -130,7 +135,7 @@ export function utf8Strict(bytes: Uint8Array, kind: SecretErrorKind = 'bad-roste
   return text;
 }
 
-/** A text with its byte count in front. */
+/** A text in UTF-8 with its byte count, 16 bits, in front. */
 export function lp(text: string): Bytes {
   const bytes = utf8ToBytes(text);
   if (bytes.length > 0xffff) throw new WrapError('bad-input', 'id too long');
@@ -156,7 +161,7 @@ export function u64be(value: number): Bytes {
   return Uint8Array.of(...word(Math.floor(value / 2 ** 32)), ...word(value % 2 ** 32));
 }
 
-/** Reads a format from its start; `kind` is the kind of its errors. */
+/** Reads a byte format from its start; `kind` is the kind of the errors it throws. */
 export class Reader {
   #at = 0;
 
@@ -173,7 +178,7 @@ export class Reader {
     return new Uint8Array(this.view(count));
   }
 
-  /** The next bytes in place: secrets that are gone once the source is wiped. */
+  /** The next bytes, not copied: a secret read this way is gone once the source is wiped. */
   view(count: number): Uint8Array {
     if (count > this.remaining) throw new SecretError(this.kind, 'truncated');
     this.#at += count;

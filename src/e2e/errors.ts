@@ -31,7 +31,7 @@ export function demand(holds: boolean, kind: SecretErrorKind, message: string): 
   if (!holds) throw new SecretError(kind, message);
 }
 
-/** What the step gives, or null when it refuses. For readers that answer null whatever is wrong. */
+/** The step's result, or null when it throws. For readers that return null for any fault. */
 export function orNull<T>(step: () => T): T | null {
   try {
     return step();

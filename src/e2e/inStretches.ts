@@ -3,10 +3,10 @@ import { nextTask } from '../platform/nextTask';
 
 export type Pacing = Pick<Clock, 'monotonic'>;
 
-/** The screen still feels smooth when the thread is busy this long. */
+/** Longest stretch of work without a pause; the screen still feels smooth. */
 const STRETCH_MS = 8;
 
-/** Goes through long work in short stretches, with time for everything else between them; gives what it returns. */
+/** Runs long work in short stretches, so that other tasks run between them; returns its result. */
 export async function inStretches<T>(steps: Generator<void, T>, clock: Pacing): Promise<T> {
   let start = clock.monotonic();
   for (;;) {

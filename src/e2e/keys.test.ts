@@ -23,7 +23,7 @@ const LOW_ORDER = [
   `ee${'ff'.repeat(30)}7f`,
 ].map(hex);
 
-test('X25519 keys of low order are refused in every spelling; the secret formats want the one canonical', () => {
+test('X25519 keys of low order are refused in every encoding, and secret formats take canonical keys only', () => {
   for (const key of LOW_ORDER) {
     expect([isAcceptableDevicePub(key), isAcceptableDevicePub(topBitSet(key))]).toEqual([false, false]);
   }
@@ -37,14 +37,14 @@ test('X25519 keys of low order are refused in every spelling; the secret formats
 describe('Ed25519', () => {
   const good = aikPubOf(hex('07'.repeat(32)));
 
-  test('keys are refused when of small order, mixed with it, or spelled loosely', () => {
+  test('keys of small or mixed order and non-canonical encodings are refused', () => {
     const torsion = ed25519.Point.fromHex('c7176a703d4dd84fba3c0b760d10670f2a2053fa2c39ccc64ec7fd7792ac037a');
     const mixed = ed25519.Point.fromBytes(good).add(torsion).toBytes();
     const looseNeutral = hex(`ee${'ff'.repeat(30)}7f`);
     const neutral = hex(`01${'00'.repeat(31)}`);
     const refused = [neutral, topBitSet(neutral), looseNeutral, torsion.toBytes(), mixed, good.subarray(1)];
     expect(refused.map(isAcceptableSigningPub)).toEqual(refused.map(() => false));
-    // The second answer comes from memory.
+    // The second call is answered from the cache.
     expect([isAcceptableSigningPub(good), isAcceptableSigningPub(good)]).toEqual([true, true]);
     expect(isAcceptableSigningPub(mixed)).toBe(false);
   });

@@ -1,4 +1,4 @@
-// Which public keys are taken, the keys of a device and of an account, and signatures bound to a purpose.
+// Which public keys are accepted, the keys of a device and of an account, and signatures bound to a purpose.
 import { randomBytes, sha256 } from '../platform/crypto';
 import { ed25519PointOk, ed25519Public, ed25519Sign, ed25519Verify, x25519Public } from '../platform/curves';
 import { type Bytes, b64u, canonicalB64, concat, lp } from './bytes';
@@ -18,7 +18,7 @@ export interface SecretDeviceKeys {
 }
 
 const FIELD_PRIME = 2n ** 255n - 19n;
-/** Every spelling of the points with which the shared secret would be the same for everybody. */
+/** Every encoding of the low-order points, with which the shared secret would be the same for everybody. */
 const LOW_ORDER: ReadonlySet<bigint> = new Set([
   0n,
   1n,
@@ -41,7 +41,8 @@ export const isAcceptableDevicePub = (pub: Uint8Array): boolean =>
 export const isCanonicalX25519Pub = (pub: Uint8Array): boolean =>
   isAcceptableDevicePub(pub) && littleEndian(pub) < FIELD_PRIME;
 
-// The point test costs a full multiplication, and a page of rosters names the same few keys hundreds of times.
+// Results are cached: the point test costs a full multiplication, and a page of rosters names the same few keys
+// hundreds of times.
 const JUDGED_KEYS_MAX = 4096;
 const judgedKeys = new Map<string, boolean>();
 
@@ -61,15 +62,15 @@ export const sdIdOf = (edPub: Uint8Array): string => b64u(sha256(edPub).subarray
 export const isSdIdShape = (value: unknown): value is string =>
   canonicalB64(value, SECRET_SDID_BYTES)?.length === SECRET_SDID_BYTES;
 
-/** Looks at the length only. */
+/** Checks the length only. */
 export const isKeyB64Shape = (value: unknown): value is string =>
   typeof value === 'string' && value.length === SECRET_KEY_B64_LEN;
 
-/** Looks at the length only. */
+/** Checks the length only. */
 export const isSigB64Shape = (value: unknown): value is string =>
   typeof value === 'string' && value.length === SECRET_SIG_B64_LEN;
 
-/** Keeps the two arrays given, so that wiping the keys wipes the only copy. */
+/** Keeps the given arrays themselves, so that wiping the keys leaves no copy behind. */
 export function secretDeviceKeysFrom(xSk: Bytes, edSk: Bytes): SecretDeviceKeys {
   if (xSk.length !== SECRET_KEY_BYTES || edSk.length !== SECRET_KEY_BYTES) {
     throw new SecretError('bad-input', 'device secret length');

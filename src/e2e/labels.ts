@@ -5,7 +5,7 @@ import { SECRET_DEVICE_LABEL_MAX, SECRET_USER_ID_MAX } from './limits';
 
 export type SecretPlatform = 'desktop' | 'android';
 
-/** No half of a surrogate pair stands alone. */
+/** Whether the text has no lone surrogate. */
 export const wellFormed = (text: string): boolean => !/\p{Surrogate}/u.test(text);
 
 export const isSecretUserId = (value: unknown): value is string =>

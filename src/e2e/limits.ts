@@ -33,7 +33,10 @@ export const SECRET_CHAIN_PAGE = 16;
 
 /** Longest data of a provisioning frame, in base64url characters. */
 export const SECRET_PROVISION_DATA_MAX = 32_768;
-/** Life of a device-linking run; a held link and a just-added device stay current as long. */
+/**
+ * Lifetime of a device-linking run, of a sign-in link's part for the secret chats, and of the record of a device just
+ * added.
+ */
 export const SECRET_PROVISION_TTL_MS = 60_000;
 /** Hellos with a bad MAC taken from one sender in one run before that sender is refused. */
 export const SECRET_PROVISION_MAX_BAD_MACS = 5;
@@ -127,7 +130,7 @@ export const SECRET_RECOVERY_KEY_BYTES = 16;
 
 // Pairing.
 
-/** "p_" and 22 more. */
+/** "p_" and 22 more characters. */
 export const SECRET_PAIR_TICKET_LEN = 24;
 export const SECRET_PAIR_TICKET_TTL_MS = 60_000;
 export const SECRET_PAIR_SECRET_BYTES = 32;

@@ -1,5 +1,5 @@
-// Everything here comes from other devices by way of a server that is not trusted. A reader may refuse it in its
-// own words or answer null; it must not fail otherwise, hang, or take two spellings for one thing.
+// All of this comes from other devices through an untrusted server. A reader may throw its own errors or return null;
+// it must not fail otherwise, hang, or accept two encodings of one thing.
 import { expect, test } from 'vitest';
 import { b64u, concat, lp, Reader } from './bytes';
 import { buildApprovalQr, parseApprovalCode, parseApprovalQr } from './devices/approvalCode';
@@ -129,7 +129,7 @@ const keyPayload = {
   anchor,
 };
 
-/** Runs a reader and says what it made of the input; its own refusal counts as null. */
+/** A reader's result. Its own errors count as null; any other error is thrown on. */
 function outcome<T>(read: () => T): T | null {
   try {
     return read();
@@ -233,7 +233,7 @@ const blobAnchor = {
 const blob = sealRecoveryBlob({ ...blobAnchor, userId: 'ana', aikSk: aik, hkSk, epoch: 1, rosterHash: hash });
 const okOnly = <T extends { readonly ok: boolean }>(result: T) => (result.ok ? result : null);
 
-// Each of these holds a signature or a seal over all of it: no other text may open.
+// Each of these is signed or sealed as a whole, so no changed text may open.
 test.each<[string, string, (text: string) => unknown]>([
   ['signed roster of version 1', roster.roster, (text) => openSignedRoster({ ...roster, roster: text })],
   ['roster signature of version 1', roster.sig, (text) => openSignedRoster({ ...roster, sig: text })],
@@ -284,7 +284,7 @@ test.each<[string, string, (text: string) => unknown]>([
   expect(open(sound)).toBeTruthy();
   const takesBytes = name.endsWith('version 2') && !name.includes('roster');
   for (const text of garbled(sound, 250)) {
-    // Buffer reads past foreign characters, so another text can still mean the same bytes.
+    // `Buffer` skips characters outside the alphabet, so another text can still mean the same bytes.
     const same = takesBytes && Buffer.compare(bytesOf(text), bytesOf(sound)) === 0;
     if (text !== sound && !same)
       expect(
@@ -347,7 +347,7 @@ test.each<[string, Uint8Array, (plain: Uint8Array) => Opened]>([
   for (const plain of damaged(sound, 150)) {
     if (plain.length % 3 !== 1 && plain.length !== sound.length) continue;
     const opened = open(plain);
-    // The seal itself is sound.
+    // The seal itself is valid; only its contents are damaged.
     expect(opened.reason).not.toBe('no-open');
     if (!opened.ok) refused++;
   }
@@ -371,14 +371,14 @@ test.each<[string, string, (text: string) => unknown]>([
   ],
   ['sign-in QR', buildLinkQrPayload({ url: 'https://a.example', code: 'c' }), parseLinkQrPayload],
   ['stored pin', JSON.stringify(pin), (text) => parseStoredPin(text, 'ana', 1)],
-])('a garbled %s fails in no other way than its own', (_name, sound, read) => {
+])('a garbled %s is read or refused, and causes no other error', (_name, sound, read) => {
   expect(read(sound)).toBeTruthy();
   expect(() => {
     for (const text of garbled(sound, 400)) outcome(() => read(text));
   }).not.toThrow();
 });
 
-test('a bent page never moves a pin to anything but the honest chain', () => {
+test('a damaged roster page never moves a pin to anything but the honest chain', () => {
   const honest = new Set(chain.map((entry) => openAnyRoster(signRosterV2(entry, aik)).hash));
   const away = {
     ...pageOf(chain),
@@ -396,7 +396,7 @@ test('a bent page never moves a pin to anything but the honest chain', () => {
   }
 });
 
-test('a bent envelope opens to the message or says why not', async () => {
+test('a damaged envelope opens to the message or says why not', async () => {
   const sound = {
     header: message.headerB64,
     ct: message.ct,
@@ -422,7 +422,7 @@ test('a bent envelope opens to the message or says why not', async () => {
   }
 });
 
-test('the keychain gets through any answers of the server', () => {
+test('the done loop ends, with the keychain intact, whatever the server answers', () => {
   const { hkId } = hkFromSecret(hkSk);
   const keychain = setCurrent(emptyKeychain(), hkSk);
   const answers = {

@@ -15,7 +15,7 @@ test('a bound box opens under its own bind, format and key alone, and not once a
   expect(openBound({ ...format, aadLabel: 'pq-other' }, { bind, box, secretKey })).toBeNull();
   expect(openBound(format, { bind, box, secretKey: new Uint8Array(32).fill(4) })).toBeNull();
   expect(openBound(format, { bind, box, secretKey: secretKey.subarray(1) })).toBeNull();
-  // The top bit of the one-time key is no part of it, yet the box must have one spelling.
+  // X25519 ignores the top bit of the one-time key, yet a changed one must not open: a box has one encoding.
   for (let i = 0; i < box.length; i++) {
     expect(openBound(format, { bind, box: box.with(i, box[i]! ^ 0x80), secretKey }), `byte ${i}`).toBeNull();
     expect(openBound(format, { bind, box: box.subarray(0, i), secretKey })).toBeNull();

@@ -48,7 +48,7 @@ export function wrapEphemeralFor(devicePub: Uint8Array, ephSecretKey?: Uint8Arra
   }
 }
 
-/** For a single box: nothing of the sender's half is left afterwards. */
+/** Seals a single box, and wipes the sender's half afterwards. */
 export function sealOnce<T>(
   devicePub: Uint8Array,
   { ephSecretKey }: SealOptions,
@@ -103,7 +103,7 @@ export function openBytesFromDevice({
   readonly secretKey: Uint8Array;
   readonly version: number;
   readonly plainLength: number;
-  /** Spares deriving it for each box where many are opened. */
+  /** The public key of `secretKey`; spares deriving it for each box where many are opened. */
   readonly publicKey?: Uint8Array<ArrayBuffer>;
 }): Bytes {
   if (box.length !== SEALED_BOX_OVERHEAD + plainLength || box[0] !== version) {

@@ -81,7 +81,7 @@ export function demandCk(ck: Uint8Array): void {
   demand(ck.length === SECRET_KEY_BYTES, 'bad-input', 'CK length');
 }
 
-/** Call `demandCk` before anything else is looked at. */
+/** Doesn't check the length of `ck`: callers do so first, with `demandCk`. */
 export function wrapKey(
   format: SealFormat,
   {

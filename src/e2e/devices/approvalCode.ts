@@ -11,7 +11,7 @@ import { SECRET_APPROVAL_CODE_LEN, SECRET_APPROVAL_SECRET_BYTES } from '../limit
 export const APPROVAL_QR_TYPE = 'rozerivu-secret-approve';
 export const APPROVAL_QR_VERSION = 1;
 
-/** Nobody types more than this around a code. */
+/** Longest typed text that is read as a code, in characters; leaves room for spaces and separators. */
 const TYPED_MAX = 64;
 
 export const newApprovalSecret = (): Bytes => randomBytes(SECRET_APPROVAL_SECRET_BYTES);
@@ -29,7 +29,7 @@ export function parseApprovalCode(text: unknown): Bytes | null {
   return code.length === SECRET_APPROVAL_CODE_LEN ? fromBase32(code) : null;
 }
 
-/** No further letter makes a code of it. */
+/** Whether no further typing can turn the text into a code: it is too long or has a character outside the alphabet. */
 export function isNoApprovalCode(typed: string): boolean {
   const code = foldBase32(typed);
   return code.length > SECRET_APPROVAL_CODE_LEN || fromBase32(code) === null;
@@ -37,7 +37,7 @@ export function isNoApprovalCode(typed: string): boolean {
 
 export interface ApprovalQr {
   readonly userId: string;
-  /** The new device. */
+  /** The new device, which asks for approval. */
   readonly sdId: string;
   readonly secret: Bytes;
 }

@@ -118,7 +118,7 @@ export const openHkWrap = (
 
 // Key seals.
 
-/** The roster that introduced the hidden key, and the device that the seal is for. */
+/** What a key seal is bound to: the roster that introduced the hidden key, and the device that the seal is for. */
 export interface KeySealBind {
   readonly userId: string;
   readonly aikPub: string;
@@ -128,13 +128,13 @@ export interface KeySealBind {
 }
 
 export interface KeySealContents {
-  /** The identity's secret, with the first roster of an identity that took over devices. */
+  /** The identity's secret key. Only the seals of a linked identity's first roster carry it. */
   readonly aikSk?: Bytes;
   readonly hkSk: Bytes;
   readonly anchor?: AnchorBlock;
 }
 
-/** What a seal is judged by: this account's roster of the seal's epoch. */
+/** The account's own roster of the seal's epoch, against which the contents are checked. */
 export type KeySealHead = Pick<
   SecretRosterV2,
   'userId' | 'aikPub' | 'epoch' | 'hk' | 'linkedStart' | 'restoredStart' | 'recovery'
@@ -177,7 +177,7 @@ export function sealKeySeal(
   }
 }
 
-/** The lengths of the contents without links: one secret or two, with or without an anchor. */
+/** Plaintext lengths of a key seal without an anchor: the flags, and one key or two. */
 const SEAL_BARE = [1 + SECRET_KEY_BYTES, 1 + 2 * SECRET_KEY_BYTES];
 const ANCHOR_BARE_BYTES = SECRET_ANCHOR_BLOCK_MAX_BYTES - SECRET_LINKS_MAX * SECRET_LINK_BYTES;
 
@@ -211,7 +211,7 @@ export function openKeySeal(seal: string, head: KeySealHead, sdId: string, xSk: 
   return contents ? { ok: true, contents } : { ok: false, reason: 'bad-key' };
 }
 
-/** Null when the contents do not belong to the head. The secrets are copied out only once they do. */
+/** Null when the contents do not match the roster. The secrets are copied out of `plain` only once they do. */
 function readKeySeal(plain: Bytes, head: KeySealHead): KeySealContents | null {
   const reader = new Reader(plain, 'bad-seal');
   const flags = reader.u8();
@@ -239,7 +239,7 @@ function readKeySeal(plain: Bytes, head: KeySealHead): KeySealContents | null {
 export interface HkBundle {
   readonly bundle: string;
   readonly madeBySdId: string;
-  /** It came with the roster that introduced the key. */
+  /** The bundle came with the roster that introduced the hidden key. */
   readonly fromPublish?: boolean;
 }
 
@@ -297,7 +297,7 @@ export const isHkBundleShape = (bundle: unknown): bundle is string => bundleBox(
 export type BundleResult =
   { readonly ok: true; readonly entries: readonly HkBundleEntry[] } | { readonly ok: false };
 
-/** The caller judges each entry: a maker can put in any secret under any id. */
+/** The caller must check each entry: the device that made the bundle can put any secret under any id. */
 export function openHkBundleEntries(
   bundle: string,
   userId: string,
@@ -331,6 +331,6 @@ const readEntries = (reader: Reader, count: number): HkBundleEntry[] =>
     sk: reader.take(SECRET_KEY_BYTES),
   }));
 
-/** Whether the secret is the one that its id names. */
+/** Whether the entry's id is the one derived from its secret. */
 export const entryDerives = ({ hkId, sk }: HkBundleEntry): boolean =>
   orNull(() => hkFromSecret(sk).hkId) === hkId;

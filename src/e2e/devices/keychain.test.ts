@@ -41,11 +41,11 @@ test('the keychain keeps the current key apart from the others', () => {
   const back = setCurrent(keychain, seedOf(101));
   expect([back.current!.hkId, Object.keys(back.cache)]).toEqual([id(101), [id(102)]]);
   expect(heldHks(back).get(id(102))).toEqual(seedOf(102));
-  // The server chooses ids too.
+  // Ids come from the server, which may choose names that every object has.
   expect(['__proto__', 'constructor'].map((name) => holds(keychain, name))).toEqual([false, false]);
 });
 
-test('a bundle may carry only true keys from before its own', () => {
+test('a bundle may carry only genuine keys that were listed before its own', () => {
   const keychain = keychainOf(103);
   const order = listing(101, 102, 103, 104);
   const judge = (n: number, list = order, sk = seedOf(n)) =>
@@ -107,7 +107,7 @@ describe('the done loop', () => {
     listing: order,
   };
 
-  /** Runs the loop against a server that keeps what it is told. */
+  /** Runs the loop against a server that stores the bundles it is given. */
   async function run(
     keychain: Keychain,
     stored: ReadonlyMap<number, readonly HkBundle[]>,
@@ -141,7 +141,7 @@ describe('the done loop', () => {
     return { result, acked, asked, kept };
   }
 
-  // The key to 101 lies behind 103, whose own bundle comes only with the head's.
+  // Each bundle carries the key that opens the one before: 101 is reached from 104 only through 103 and 102.
   const stored = new Map([
     [102, [bundleOf(102, [101], third)]],
     [103, [bundleOf(103, [102])]],

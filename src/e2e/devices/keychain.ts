@@ -1,6 +1,6 @@
-// The keychain holds the hidden keys of this account, the current one and older ones. The done loop gathers the keys
-// that other devices left in bundles, and keeps this device's own bundle complete. It names what it wants to know
-// from the server, and is resumed with the answer.
+// The keychain holds the account's hidden keys, the current one and older ones. The done loop collects the keys that
+// other devices left in bundles, and keeps this device's own bundle complete. It is a generator: it yields its requests
+// to the server and is resumed with the responses.
 import { sha256 } from '../../platform/crypto';
 import { isObject } from '../../vocabulary/jsonObject';
 import { type Bytes, b64u, canonicalB64, fromB64, utf8, wipe } from '../bytes';
@@ -19,16 +19,19 @@ import {
 /** Stored as JSON; secrets are base64url texts. */
 export interface Keychain {
   readonly current: { readonly hkId: string; readonly sk: string } | null;
-  /** Every other key held, by its id. */
+  /** The other hidden keys, by id. */
   readonly cache: Readonly<Record<string, string>>;
-  /** By digest of the bundle: how the listing stood when it was opened. */
+  /**
+   * Opened bundles by digest. `notYet`: the bundle held keys that the listing did not show, so it is opened again once
+   * the listing has changed; `at` is its length at the time.
+   */
   readonly opened: Readonly<
     Record<string, { readonly notYet: boolean; readonly at: number; readonly complete: boolean }>
   >;
-  /** By hidden key: the bundles that were last offered for it. */
+  /** The bundles last offered for each hidden key, by its id. */
   readonly tried: Readonly<Record<string, { readonly digests: readonly string[]; readonly notYet: boolean }>>;
   readonly judgedPublisher: readonly string[];
-  /** The retained keys that this device told the server it has. */
+  /** The retained keys that this device has acknowledged to the server. */
   readonly acked: readonly string[];
 }
 
@@ -43,7 +46,7 @@ export const emptyKeychain = (): Keychain => ({
 
 const secretOf = (sk: string): Bytes => fromB64(sk, 32, 'sk');
 
-/** Ids come from the server: one that names a member of every object must not be found. */
+/** Finds own properties only: ids come from the server, and one such as "constructor" must not be found. */
 const at = <T>(map: Readonly<Record<string, T>>, key: string): T | undefined =>
   Object.hasOwn(map, key) ? map[key] : undefined;
 
@@ -86,9 +89,9 @@ const withCached = (keychain: Keychain, entries: readonly HkBundleEntry[]): Keyc
   cache: { ...keychain.cache, ...Object.fromEntries(entries.map(({ hkId, sk }) => [hkId, b64u(sk)])) },
 });
 
-// Bundles of others.
+// Other devices' bundles.
 
-/** A damaged text has a digest of its own, so that it is remembered and stands in no other's way. */
+/** A damaged bundle is hashed as text, so that it is remembered too and takes no sound bundle's place. */
 export const bundleDigest = (bundle: string): string =>
   b64u(sha256(canonicalB64(bundle, SECRET_HK_BUNDLE_MAX_BYTES) ?? utf8(bundle))).slice(0, 22);
 
@@ -96,7 +99,7 @@ export type EntryVerdict = 'held' | 'accepted' | 'not-yet' | 'junk';
 
 const places = new WeakMap<HkListing['order'], ReadonlyMap<string, number>>();
 
-/** Where each key stands in a listing, which may hold thousands. */
+/** The position of each key in a listing; cached, as a listing may hold thousands. */
 function placesIn(order: HkListing['order']): ReadonlyMap<string, number> {
   const known = places.get(order) ?? new Map(order.map((hkId, place) => [hkId, place]));
   places.set(order, known);
@@ -126,7 +129,7 @@ export interface OpenedBundles {
   readonly allTried: boolean;
 }
 
-/** How many keys are looked at between two pauses; each costs a multiplication on the curve. */
+/** Keys checked between two pauses; each costs a multiplication on the curve. */
 const ENTRIES_A_STEP = 8;
 
 function* openBundle(keychain: Keychain, userId: string, hkId: string, bundle: HkBundle, listing: HkListing) {
@@ -196,9 +199,9 @@ export function openBundles(
   return step.value;
 }
 
-// The own bundle.
+// This device's own bundle.
 
-/** The held keys that were listed before this one, newest first. */
+/** Ids of the held keys that the account listed before `hkId`, newest first. */
 function carriedIds(keychain: Keychain, hkId: string, { order }: HkListing): string[] {
   const place = order.indexOf(hkId);
   return order
@@ -208,7 +211,7 @@ function carriedIds(keychain: Keychain, hkId: string, { order }: HkListing): str
     .slice(0, SECRET_HK_BUNDLE_KEYS_MAX);
 }
 
-/** What this device's bundle for the key carries. Wipe the secrets after use. */
+/** The entries of this device's bundle for `hkId`. Wipe the secrets after use. */
 export const wouldCarry = (keychain: Keychain, hkId: string, listing: HkListing): HkBundleEntry[] =>
   carriedIds(keychain, hkId, listing).map((id) => ({ hkId: id, sk: secretOf(heldText(keychain, id)!) }));
 
@@ -236,7 +239,7 @@ export function ownBundleCurrent(
   if (wanted.length === 0) return true;
   const hkSk = heldHk(keychain, headHkId);
   if (!hkSk) return false;
-  // The one that came with the key stays beside a later one.
+  // This device may have two bundles for the key: the one published with it stays beside a later one.
   const isWhole = bundles.some(({ bundle, madeBySdId }) => {
     const carried = madeBySdId === mySdId && bundleCarries(bundle, userId, hkSk, mySdId);
     return carried && wanted.every((id) => carried.has(id));
@@ -274,7 +277,7 @@ export const publisherBundleOk = (
 
 export interface RetainedKey {
   readonly hkId: string;
-  /** The devices that made bundles for it. */
+  /** Ids of the devices that made bundles for the key. */
   readonly makers: readonly string[];
   readonly ackedByYou?: boolean;
 }
@@ -294,10 +297,10 @@ export type KeychainRequest =
       readonly acks: readonly string[];
     };
 
-/** Yielded in the middle of long work: go on whenever there is time. */
+/** Yielded in the middle of long work, so that the caller can let other tasks run before it resumes. */
 export const PAUSE = Symbol('pause');
 
-/** Takes the answer to each request; a pause wants none. */
+/** Resume it with the response to each request, and after a pause with nothing. */
 export type KeychainSteps = Generator<KeychainRequest | typeof PAUSE, KeychainResult, unknown>;
 
 function* withPauses<T>(steps: Generator<void, T>): Generator<typeof PAUSE, T> {
@@ -319,12 +322,12 @@ export interface KeychainContext {
 
 export interface KeychainResult {
   readonly keychain: Keychain;
-  /** A later run has more to do. */
+  /** Work is left for a later run. */
   readonly outstanding: boolean;
   readonly evictedUnacked: NonNullable<RetainedList['evicted']>;
   readonly acked: readonly string[];
   readonly openedRetained: readonly string[];
-  /** Some answer was missing. */
+  /** A response was missing or malformed. */
   readonly incomplete: boolean;
 }
 
@@ -346,7 +349,7 @@ export const ackable = (
     .map(({ hkId }) => hkId)
     .slice(0, SECRET_HK_ACKS_MAX);
 
-// Answers are the server's words as they came.
+// Responses come unchecked from the server; malformed items are dropped.
 
 const listOf = <T>(value: unknown, isItem: (item: unknown) => item is T): T[] | null =>
   Array.isArray(value) ? value.filter(isItem) : null;
@@ -360,7 +363,6 @@ const isEvicted = (item: unknown): item is KeychainResult['evictedUnacked'][numb
 const isBundle = (item: unknown): item is HkBundle =>
   isObject(item) && typeof item.bundle === 'string' && typeof item.madeBySdId === 'string';
 
-/** One run of the loop: what it knows so far, and the requests by which it learns more. */
 class DoneLoop {
   #keychain: Keychain;
   #incomplete = false;
@@ -386,7 +388,7 @@ class DoneLoop {
         incomplete: true,
       };
     }
-    // Keys from one bundle open others, so the passes go on for as long as they find some.
+    // A key found in one bundle can open others, so passes are repeated until one finds none.
     for (let pass = 0; pass <= retained.length; pass++) {
       if (!(yield* this.#sweep(retained))) break;
     }
@@ -414,7 +416,7 @@ class DoneLoop {
     return bundles;
   }
 
-  /** Opens the bundles of every held key that is not done with; says whether that gave new keys. */
+  /** Opens the bundles of every held key that is not fully opened yet; true when that gave new keys. */
   *#sweep(retained: readonly RetainedKey[]): Generator<KeychainRequest | typeof PAUSE, boolean, unknown> {
     let grew = false;
     for (const { hkId, makers } of retained) {
@@ -438,7 +440,10 @@ class DoneLoop {
     return opened.accepted.length > 0;
   }
 
-  /** Whether this device's own bundle for the head is complete; null when nobody could tell. */
+  /**
+   * Renews this device's bundle for the current hidden key if needed. True when it is complete, null when that can't be
+   * told.
+   */
   *#tendOwnBundle(
     retained: readonly RetainedKey[],
   ): Generator<KeychainRequest | typeof PAUSE, boolean | null, unknown> {
@@ -477,7 +482,7 @@ class DoneLoop {
 export const pausingLoopSteps = (keychain: Keychain, context: KeychainContext): KeychainSteps =>
   new DoneLoop(keychain, context).run();
 
-/** Resume it with the answer to each request. */
+/** Resume it with the response to each request. */
 export function* doneLoopSteps(
   keychain: Keychain,
   context: KeychainContext,
@@ -488,7 +493,7 @@ export function* doneLoopSteps(
   return step.value;
 }
 
-/** Goes on from an answer to the next request, or to the end, in steps of short work. */
+/** Resumes the loop with a response and runs it up to its next request or its result, yielding at each pause. */
 export function* toNextRequest(
   loop: KeychainSteps,
   answer: unknown,

@@ -23,13 +23,13 @@ test.each([
   'sx',
   5,
   null,
-])('a bad part is dropped, and the code still signs in: %j', (part) => {
+])('a bad part for the secret chats is dropped, and the code still signs in: %j', (part) => {
   const text = JSON.stringify({ t: 'rozerivu-link', v: 1, ...plain, sx: part, more: 1 });
   expect(parseLinkQrPayload(text)).toEqual(plain);
 });
 
 test.each([{ v: 2 }, { t: 'other' }, { url: '' }, { code: '' }, { code: 5 }])(
-  'no sign-in code: %j',
+  'is not taken for a sign-in code: %j',
   (changes) => {
     const text = JSON.stringify({ t: 'rozerivu-link', v: 1, ...plain, ...changes });
     expect([text, 'text', 'null'].map(parseLinkQrPayload)).toEqual([null, null, null]);

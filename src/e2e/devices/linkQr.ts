@@ -9,9 +9,9 @@ export const LINK_QR_VERSION = 1;
 /** The approving device's half of a device-linking run. */
 export interface SecretDeviceLink {
   readonly sdId: string;
-  /** Its public key of this run. */
+  /** The approving device's one-time public key. */
   readonly aPub: string;
-  /** The link secret. */
+  /** The secret of the linking run. */
   readonly s: string;
   /** Absent for version 1 of device provisioning. */
   readonly v?: 2;
@@ -51,7 +51,10 @@ function readSecret(sx: unknown): SecretDeviceLink | null {
   return { sdId: sd, aPub: a, s, ...(v === 2 && { v }) };
 }
 
-/** Null for any other text. A bad part for the secret chats is dropped: the code still signs the device in. */
+/**
+ * Null for a text that is no sign-in code. A bad part for the secret chats is dropped: the code still signs the device
+ * in.
+ */
 export function parseLinkQrPayload(text: string): LinkQrPayload | null {
   const value = jsonObject(text);
   if (value?.t !== LINK_QR_TYPE || value.v !== LINK_QR_VERSION) return null;

@@ -116,7 +116,7 @@ const payloadV2: ProvisionKeyPayload = {
   anchor,
 };
 
-/** Both sides of a run that have heard of one another. */
+/** The approver's side (`a`) and the newcomer's side (`n`) of one run. */
 function runs(flow: 'code' | 'link' | 'sas' | 'pair', secret: Bytes) {
   const a: ProvisionRun = { flow, userId: 'ana', aSdId: approver.sdId, eph: newProvisionEphemeral(), secret };
   const n: NewcomerRun = {
@@ -190,7 +190,7 @@ describe('the identity reaches a new device', () => {
     const { transcript } = newcomerHello(n);
     const { data } = approverKeyFrame(a, { nPub: n.eph.pub }, transcript, payload);
     expect(() => newcomerOpenKey(stranger, transcript, data)).toThrow('key frame does not open');
-    // Somebody in between who knows the keys, but not which side is which.
+    // A key frame made with the right keys, but without the approver's confirmation.
     const { encKey } = provisionRunKeys({
       ownSk: a.eph.sk,
       peerPub: n.eph.pub,
@@ -266,7 +266,7 @@ test('a ticket belongs to a pair run, and to no other', () => {
   expect([ticket, ...others].map(isPairTicket)).toEqual([true, ...others.map(() => false)]);
 });
 
-describe('the codes', () => {
+describe('approval and pairing codes', () => {
   const secret = Uint8Array.from({ length: 10 }, (_, i) => i * 28);
 
   test('are read however they are typed', () => {
@@ -313,7 +313,7 @@ describe('the codes', () => {
 describe('a carried pin', () => {
   const read = (bytes: Uint8Array) => readCarriedPin(new Reader(bytes, 'bad-provision'));
 
-  test('keeps the latest of the older identities, and is as long as foretold', () => {
+  test('keeps the latest of the older identities, and has the computed length', () => {
     const many = { ...contact, heldAiks: [...Array(9).fill(aikPub), identities[2]!] };
     for (const pin of [contact, many, ownPin]) {
       expect(encodeCarriedPin(pin).length).toBe(carriedPinBytes(pin));
@@ -366,7 +366,7 @@ describe('a carried pin', () => {
     const pins: CarriedPin[] = [];
     for (let i = 0; room > 0; i++) {
       const pin = { ...contact, userId: `user ${i}` };
-      // The last pin's name fills what is left.
+      // The last pin's user id is padded to fill the rest of the budget.
       const spare = room - 2 * carriedPinV2Bytes(pin);
       const name =
         spare < 0

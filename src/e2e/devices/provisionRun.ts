@@ -56,7 +56,7 @@ export const LABEL_CONFIRM_N = 'pq-prov-confirm-n-v1';
 export const LABEL_HELLO_SIG = 'pq-prov-hello-v1';
 export const LABEL_OFFER_SIG = 'pq-prov-offer-v1';
 
-/** Without the label. */
+/** A hello's size without its label. */
 const HELLO_BYTES = 196;
 const TAG_BYTES = 32;
 const NONCE_END = 13;
@@ -64,7 +64,7 @@ const KEY_FRAME_BYTES = NONCE_END + 16;
 const KEY_PAYLOAD_HEAD_BYTES = 103;
 const PINS_MAX = 0xffff;
 
-/** Carried pins of up to this size always leave room for the rest in one key frame. */
+/** Carried pins up to this many bytes always leave room for the rest of a key frame. */
 export const CARRIED_PINS_BUDGET =
   Math.floor((SECRET_PROVISION_DATA_MAX * 3) / 4) -
   KEY_PAYLOAD_HEAD_BYTES -
@@ -104,7 +104,7 @@ export interface ProvisionRun {
 }
 
 export interface NewcomerRun extends ProvisionRun {
-  /** The approver's public key of this run. */
+  /** The approver's one-time public key. */
   readonly aPub: Bytes;
   readonly nXPub: Bytes;
   readonly nEdPub: Bytes;
@@ -132,7 +132,7 @@ export interface ProvisionTranscript {
   readonly platform: SecretPlatform;
 }
 
-/** Both sides compute it, each from what it knows. */
+/** Each side computes the transcript from what it knows; the run succeeds only when both are the same. */
 export function transcriptBytes(
   version: string,
   flows: ReadonlyMap<string, ProvisionFlow>,
@@ -159,7 +159,7 @@ export function transcriptBytes(
   );
 }
 
-/** A MAC under a key made of the run's secret. */
+/** A MAC under a key derived from the run's secret. */
 export function secretMac(secret: Uint8Array, label: string, message: Uint8Array): Bytes {
   const key = hkdfSha256({ ikm: secret, salt: new Uint8Array(), info: lp(label), length: 32 });
   const mac = hmacSha256(key, message);
@@ -202,7 +202,7 @@ export function provisionRunKeys({
   return keys;
 }
 
-/** Shows that this side reached the run's keys: `a` the approver, `n` the newcomer. */
+/** Proves that a side has derived the run's keys; `a` is the approver, `n` the newcomer. */
 export const confirmTag = (confKey: Uint8Array, side: 'a' | 'n', transcript: Uint8Array): Bytes =>
   hmacSha256(confKey, concat(lp(side === 'a' ? LABEL_CONFIRM_A : LABEL_CONFIRM_N), transcript));
 
@@ -232,7 +232,7 @@ export interface ProvisionOffer {
   readonly aEdPub: Bytes;
 }
 
-/** What the offer's signature covers. */
+/** The bytes that the offer's signature covers and, in version 2, its MAC. */
 export const offerStatement = (userId: string, aPub: Uint8Array, aSdId: Uint8Array): Bytes =>
   concat(lp(userId), aPub, aSdId);
 
@@ -258,7 +258,7 @@ export function offerBytes({
   return concat(Uint8Array.of(version), aPub, sdId, aEdPub, sig);
 }
 
-/** `bytes` are as long as an offer; its first byte was looked at. */
+/** The caller has checked the length of `bytes` and the version in its first byte. */
 export function readOffer(bytes: Uint8Array, userId: string): ProvisionOffer {
   const reader = new Reader(bytes.subarray(1), 'bad-provision');
   const aPub = reader.take(32);
@@ -277,7 +277,7 @@ export function readOffer(bytes: Uint8Array, userId: string): ProvisionOffer {
 // The hello: the newcomer names itself, and shows that it knows the secret.
 
 export interface ProvisionHello {
-  /** The newcomer's public key of this run. */
+  /** The newcomer's one-time public key. */
   readonly nPub: Bytes;
   readonly nXPub: Bytes;
   readonly nEdPub: Bytes;
@@ -347,7 +347,7 @@ export interface ProvisionKeyPayload {
   readonly anchor?: AnchorBlock;
 }
 
-/** The parts that both versions begin with. No secret is copied. */
+/** The start of the key payload, the same in both versions. Secrets are not copied. */
 export function keyPayloadParts(
   version: number,
   { aikSk, own, pins, burned }: ProvisionKeyPayload,
@@ -370,13 +370,13 @@ export function keyPayloadParts(
   ];
 }
 
-/** What both versions begin with; `aikSk` still stands in the plaintext. */
+/** The start of the key payload as read; `aikSk` is a view of the plaintext and gone once that is wiped. */
 export interface KeyPayloadView extends Pick<ProvisionKeyPayload, 'own' | 'pins' | 'burned'> {
   readonly aikSk: Uint8Array;
   readonly confirmA: Bytes;
 }
 
-/** `reader` stands behind the version. */
+/** Expects `reader` to be past the version byte. */
 export function readKeyPayload(
   reader: Reader,
   readPin: (own: ProvisionKeyPayload['own'], aikSk: Uint8Array) => CarriedPin,
@@ -439,11 +439,11 @@ export function openKeyFrame({
 
 export interface SentKeyFrame {
   readonly data: string;
-  /** Checks the newcomer's confirmation: wipe it after that. */
+  /** Needed to check the newcomer's confirmation; wipe it after that. */
   readonly confKey: Bytes;
 }
 
-/** `encode` writes the payload of the version, with the approver's confirmation in it. */
+/** `encode` writes the key payload in the run's version, with the approver's confirmation in it. */
 export function sendKeyFrame(
   run: ProvisionRun,
   nPub: Uint8Array,
@@ -472,7 +472,7 @@ export function sendKeyFrame(
 export interface ReceivedKeys {
   readonly payload: ProvisionKeyPayload;
   readonly aikPub: string;
-  /** The answer to the approver. */
+  /** The confirmation to send to the approver. */
   readonly confirmData: string;
 }
 

@@ -66,7 +66,7 @@ const FLOWS: ReadonlyMap<string, ProvisionFlow> = new Map([
   ['pair', { code: 4, secretBytes: SECRET_PAIR_SECRET_BYTES }],
 ]);
 
-/** The server's ticket for a pair run, the empty text for any other. */
+/** The server's ticket for a pair run; an empty text for any other run. */
 interface Ticketed {
   readonly ticket: string;
 }
@@ -152,7 +152,7 @@ export function approverCheckHelloV2(run: ProvisionRun & Ticketed, frame: Uint8A
 export const keyPayloadV2ExtraBytes = (anchor?: AnchorBlock): number =>
   SECRET_KEY_BYTES + 1 + (anchor ? encodeAnchorBlock(anchor).length : 0);
 
-/** Nobody else needs to know the hidden keys that a contact once had. */
+/** A contact's pin travels without the ids of hidden keys, which only the contact's own devices need. */
 function pinV2Bytes(pin: CarriedPin, ownUserId: string): Bytes {
   const held = carriedRosters(pin).map((roster) =>
     pin.userId === ownUserId ? roster : { ...roster, hkIds: [], hkIdsTruncated: false },

@@ -20,7 +20,7 @@ import {
 
 const rk = Uint8Array.from({ length: 16 }, (_, n) => n * 17);
 
-describe('the code', () => {
+describe('a recovery code', () => {
   const code = encodeRecoveryCode(rk);
   const typed = formatRecoveryCode(code);
 
@@ -59,7 +59,7 @@ describe('the code', () => {
 
 const keys = deriveRecoveryKeys(rk, 'ana');
 
-test('the keys belong to the account, and are gone once wiped', () => {
+test('recovery keys differ by account, and are gone once wiped', () => {
   const others = deriveRecoveryKeys(rk, 'bob');
   expect(others.recPub).not.toBe(keys.recPub);
   expect(others.recAuthPub).not.toBe(keys.recAuthPub);
@@ -71,7 +71,7 @@ test('the keys belong to the account, and are gone once wiped', () => {
   expect(verifyRestoreAuth('', sig, 'ana', '', '', '')).toBe(false);
 });
 
-describe('the blob', () => {
+describe('the recovery blob', () => {
   const start = linkedAfter(startV2);
   const [fromAikPub, toAikPub] = identities as [string, string];
   const link = { fromAikPub, toAikPub, toRosterHash: headOfV2(start).hash, linkSig: linkTo(start).link };

@@ -95,7 +95,7 @@ export function parseRecoveryQr(text: unknown, userId: string): Bytes | null {
   return parsed.ok ? parsed.rk : null;
 }
 
-// The keys.
+// The keys derived from the recovery key.
 
 export interface RecoveryKeys {
   /** Opens the blob. */
@@ -134,7 +134,10 @@ export function deriveRecoveryKeys(rk: Uint8Array, userId: string): RecoveryKeys
 export const zeroRecovery = ({ recSk, anchorKey, recAuthSk }: RecoveryKeys): void =>
   wipe(recSk, anchorKey, recAuthSk);
 
-/** Only a holder of the recovery key can make it, so no server can put another identity under the account. */
+/**
+ * Proves that an identity is the account's own. Only a holder of the recovery key can make it, so the server can't
+ * substitute another identity.
+ */
 export const recoveryAnchor = (
   anchorKey: Uint8Array,
   userId: string,
@@ -153,7 +156,7 @@ export const recoveryAnchor = (
     ),
   );
 
-// The restoring device's word to the server.
+// The restoring device's proof for the server.
 
 export function restoreAuthBytes(
   userId: string,
@@ -191,11 +194,11 @@ export const verifyRestoreAuth = (
     restoreAuthBytes(userId, sessionId, nonce, newRosterHash),
   );
 
-// The blob.
+// The recovery blob.
 
 export interface RecoveryBlob extends AnchorBlock {
   readonly userId: string;
-  /** The secret of the identity that the links reach. */
+  /** The secret key of the identity to which the links lead. */
   readonly aikSk: Bytes;
   readonly hkSk: Bytes;
   /** The roster to which the secrets belong. */
@@ -239,7 +242,7 @@ export type RecoveryBlobResult =
   | { readonly ok: true; readonly contents: RecoveryBlob }
   | { readonly ok: false; readonly reason: RecoveryBlobFailure };
 
-/** The epoch, the roster hash and the hidden key are for the caller to hold against the account's chain. */
+/** The caller must still check the epoch, the roster hash and the hidden key against the account's chain. */
 export function openRecoveryBlob(blob: string, userId: string, keys: RecoveryKeys): RecoveryBlobResult {
   const box = blobBox(blob);
   if (!box) return { ok: false, reason: 'shape' };
@@ -266,7 +269,7 @@ type BlobView = Omit<RecoveryBlob, 'aikSk' | 'hkSk'> & {
   readonly hkSk: Uint8Array;
 };
 
-/** The secrets stay in `plain` until the blob is accepted. */
+/** The secrets are views of `plain`; they are copied only once the blob is accepted. */
 function readBlob(plain: Bytes): BlobView {
   const reader = new Reader(plain, 'bad-seal');
   demand(reader.u8() === BLOB_INNER_VERSION, 'bad-seal', 'version');

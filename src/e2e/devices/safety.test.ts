@@ -37,7 +37,7 @@ test('both people see the same number, made of both digests in turn', () => {
   );
 });
 
-test('a shown code matches for the one it was shown to, and never for its shower', () => {
+test('a safety code matches for the person it is shown to, never for the one who shows it', () => {
   const shown = safetyScanQr(ana, bob);
   expect(shown).toMatch(/^rozerivu-safety:4:ab:/);
   expect(safetyScanQrMatches(shown, bob, ana)).toBe(true);
@@ -46,7 +46,7 @@ test('a shown code matches for the one it was shown to, and never for its shower
   expect(safetyQrMatches(null, ana, ana)).toBe(false);
 });
 
-test('parties must differ and be sound', () => {
+test('a safety number needs two different, valid parties', () => {
   expect(() => safetyNumber(ana, { ...bob, userId: 'ab' })).toThrow('safety number parties');
   expect(() => safetyNumber(ana, { ...bob, userId: '' })).toThrow('safety number party');
   expect(() => safetyNumber(ana, { ...bob, aikPub: `${aikPub}=` })).toThrow('aikPub');

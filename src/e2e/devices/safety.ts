@@ -22,7 +22,7 @@ export interface SafetyParty {
   readonly aikPub: string;
 }
 
-/** Both parties of a few conversations; the number is shown, compared and asked about in turn. */
+/** Most cached digests, two for each chat: a number is shown, compared and asked about in turn. */
 const DIGESTS_MAX = 32;
 const digests = new Map<string, Bytes>();
 
@@ -34,7 +34,7 @@ function* digestSteps({ userId, aikPub }: SafetyParty): Generator<void, Bytes> {
   const name = `${userId}\n${aikPub}`;
   const known = digests.get(name);
   if (known) return known;
-  // Each round hashes the last hash with the key behind it, so the key is written once.
+  // Each round hashes the previous hash followed by the key, so the key is written only once.
   const round = concat(sha512(concat(lp(LABEL_SAFETY), lp(userId), key)), key);
   for (let i = 0; i < SAFETY_ITERATIONS; i++) {
     round.set(sha512(round));
@@ -53,7 +53,7 @@ function partyDigest(party: SafetyParty): Bytes {
   return step.value;
 }
 
-/** Does the costly part of a safety number in short stretches. Ask for the number after that. */
+/** Does the costly part of a safety number ahead, in short stretches; `safetyNumber` is quick after that. */
 export async function safetyAhead(parties: readonly SafetyParty[], clock: Pacing): Promise<void> {
   for (const party of parties) await inStretches(digestSteps(party), clock);
 }
@@ -83,7 +83,7 @@ export function safetyNumber(a: SafetyParty, b: SafetyParty): string[] {
 
 const digestsText = (a: SafetyParty, b: SafetyParty): string => b64u(concat(...partyDigests(a, b)));
 
-/** Tells foreign texts apart before anything is hashed. */
+/** Rules out other texts before anything costly is hashed. */
 const startsWith = (text: unknown, prefix: string): text is string =>
   typeof text === 'string' && text.startsWith(prefix);
 
@@ -92,11 +92,11 @@ export const safetyQr = (a: SafetyParty, b: SafetyParty): string => SAFETY_QR_PR
 export const safetyQrMatches = (text: unknown, a: SafetyParty, b: SafetyParty): boolean =>
   startsWith(text, SAFETY_QR_PREFIX) && text === safetyQr(a, b);
 
-/** The code that `self` shows to `peer`. It names its shower, so nobody can match their own code. */
+/** The code that `self` shows to `peer`. It names the one who shows it, so nobody can match their own code. */
 export const safetyScanQr = (self: SafetyParty, peer: SafetyParty): string =>
   `${SAFETY_SCAN_QR_PREFIX}${self.userId}:${digestsText(self, peer)}`;
 
-/** Whether `self` scanned the code that `peer` shows. */
+/** Whether the text that `self` scanned is the code that `peer` shows. */
 export const safetyScanQrMatches = (text: unknown, self: SafetyParty, peer: SafetyParty): boolean =>
   startsWith(text, `${SAFETY_SCAN_QR_PREFIX}${peer.userId}:`) && text === safetyScanQr(peer, self);
 

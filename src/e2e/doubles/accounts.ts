@@ -1,4 +1,4 @@
-// Accounts for tests: keys that are the same in every run, and sound rosters to bend.
+// Accounts for tests: keys that are the same in every run, and valid rosters for tests to alter.
 import { b64u } from '../bytes';
 import { aikPubOf, type SecretDeviceKeys, secretDeviceKeysFrom } from '../keys';
 import { rosterDeviceOf } from '../roster/rosterDevice';
@@ -8,7 +8,7 @@ import { encodeRosterV2, VIA } from '../roster/rosterV2';
 
 export const seedOf = (n: number) => new Uint8Array(32).fill(n);
 
-/** Any n gives a device of its own. */
+/** The keys of test device number `n`. */
 export const deviceKeys = (n: number): SecretDeviceKeys => secretDeviceKeysFrom(seedOf(n), seedOf(n));
 
 export const deviceV1 = (n: number, addedEpoch = 1): RosterDevice =>

@@ -42,7 +42,7 @@ export const pageOf = (
   ...changes,
 });
 
-/** The first roster of the identity after the head's, with the same devices unless told otherwise. */
+/** The first roster of the identity that follows the head's, with the same devices unless told otherwise. */
 export const linkedAfter = (head: SecretRosterV2, changes: Partial<SecretRosterV2> = {}): SecretRosterV2 => {
   const next = identities.indexOf(head.aikPub) + 1;
   return {
@@ -59,7 +59,7 @@ export const linkedAfter = (head: SecretRosterV2, changes: Partial<SecretRosterV
   };
 };
 
-/** The old identity's word for the start that follows it. */
+/** The old identity's signed link to the first roster of the next one. */
 export const linkTo = (start: SecretRosterV2): ChainLink => {
   const fromAikPub = identities[identities.indexOf(start.aikPub) - 1]!;
   const link = signResetLink(seedFor(fromAikPub), start.userId, start.aikPub, headOfV2(start).hash);

@@ -1,7 +1,7 @@
 // Damaged copies of sound bytes, the same in every run: what a reader must survive.
 import { concat } from '../bytes';
 
-/** A small generator of repeatable chance (mulberry32). */
+/** A seeded random number generator (mulberry32). */
 export function chance(seed: number): () => number {
   let state = seed;
   return () => {
@@ -26,10 +26,10 @@ export function* damaged(sound: Uint8Array, count: number, seed = 1): Generator<
   }
 }
 
-/** Pieces of other formats, and values that code likes to trip over. */
+/** Values that careless code fails on. */
 const ODD = [null, true, 0, -1, 1.5, 2 ** 60, '', 'A', '=', '\ud800', '__proto__', [], {}, [null], [[]]];
 
-/** Copies of a JSON value in each of which one part, at any depth, is missing or something else. */
+/** Copies of a JSON value, each with one part, at any depth, missing or replaced. */
 export function* bent<T>(sound: T, count: number, seed = 1): Generator<T> {
   const next = chance(seed);
   const pick = <V>(list: readonly V[]): V => list[Math.floor(next() * list.length)]!;

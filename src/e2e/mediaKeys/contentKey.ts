@@ -1,5 +1,5 @@
-// The key of one uploaded item and the text that carries it. The file cipher and the media-key formats share
-// this file, so it knows neither.
+// The key of one uploaded item and the text that carries it. The file cipher and the media-key formats share this file,
+// so it imports neither.
 import { type Bytes, b64u, canonicalB64, concat, u32be, wipe } from '../bytes';
 
 export const KEY_BYTES = 32;
@@ -7,7 +7,7 @@ export const KEY_BYTES = 32;
 export const PACKED_KEY_BYTES = KEY_BYTES + 4;
 
 const ENVELOPE_VERSION = 1;
-// A chunk is decrypted whole in memory, and costs a call, so its size must not be the sender's to choose freely.
+// A chunk is decrypted whole in memory, and each costs a call, so the sender must not choose the size freely.
 const CHUNK_SIZE_MIN = 64 * 1024;
 const CHUNK_SIZE_MAX = 4 * 1024 * 1024;
 
@@ -25,7 +25,7 @@ export const isContentKey = ({ key, chunkSize }: ContentKey): boolean =>
 
 export const packContentKey = ({ key, chunkSize }: ContentKey): Bytes => concat(key, u32be(chunkSize));
 
-/** Null for a chunk size that the file cipher does not take. Wipes what it was given. */
+/** Null for a chunk size that the file cipher refuses. Wipes `packed`. */
 export function unpackContentKey(packed: Bytes): ContentKey | null {
   const chunkSize = new DataView(packed.buffer, packed.byteOffset).getUint32(KEY_BYTES);
   const key = isValidChunkSize(chunkSize) ? packed.slice(0, KEY_BYTES) : null;
@@ -42,7 +42,7 @@ export function serializeKeyEnvelope(contentKey: ContentKey): string {
   return text;
 }
 
-/** For a key that is wanted in no other form. Wipes what it was given. */
+/** Wipes the content key after writing it as an envelope; for callers that need it in no other form. */
 export function toKeyEnvelope(contentKey: ContentKey): string {
   try {
     return serializeKeyEnvelope(contentKey);

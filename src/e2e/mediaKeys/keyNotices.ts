@@ -1,4 +1,4 @@
-// Apart from the keys themselves, whose cryptography is fetched only when it is needed.
+// Kept apart from the media keys, so that showing a notice does not load their cryptography.
 export type MediaKeyNotice =
   | { readonly kind: 'conflict' }
   | { readonly kind: 'added'; readonly label?: string; readonly platform?: string };

@@ -117,7 +117,7 @@ describe('a channel media key', () => {
   });
 });
 
-describe('the keys of a send', () => {
+describe('the media keys of a message', () => {
   const media = ['m1', 'm2'].map((mediaId) => ({ mediaId, keyEnvelope }));
   const devices = [phone, laptop].map(({ publicKey }, i) => ({ keyId: `k${i}`, pub: b64u(publicKey) }));
   const broken = [...devices, { keyId: 'k9', pub: 'A'.repeat(43) }];
@@ -142,7 +142,7 @@ describe('the keys of a send', () => {
     expect(await sendKeysFor(target, [], null)).toEqual({});
   });
 
-  test('open on each device, media first', () => {
+  test('open on each device, and are ordered by media item', () => {
     const wraps = sealSendWraps(media, devices);
     expect(wraps.map(({ mediaId, keyId }) => mediaId + keyId)).toEqual(['m1k0', 'm1k1', 'm2k0', 'm2k1']);
     for (const { mediaId, keyId, wrap } of wraps) {

@@ -44,7 +44,7 @@ export function generateDeviceKeyPair(): DeviceKeyPair {
   return { secretKey, publicKey: devicePublicKey(secretKey) };
 }
 
-/** The bytes of a text of exactly this length, with this first byte when one is named. */
+/** The bytes of a text of exactly this length and, if one is given, this first byte; else null. */
 export function shapedBytes(value: unknown, textLength: number, firstByte?: number): Bytes | null {
   if (typeof value !== 'string' || value.length !== textLength) return null;
   const bytes = decodeB64(value);
@@ -115,7 +115,7 @@ export function openWrap(wrap: string, mediaId: string, keyId: string, secretKey
   return contentKey;
 }
 
-/** Hands the content key on to another device key. */
+/** Wraps the content key anew, for another device key. */
 export function rewrap(
   wrap: string,
   mediaId: string,

@@ -74,12 +74,12 @@ export function sealEpochSeals(
   );
 }
 
-/** For every device whose key is usable: one that isn't must not keep the others from the pictures. */
+/** Skips devices with an unusable key: one of them must not keep the pictures from all others. */
 export function sealSendWraps(
   mediaKeys: readonly MediaKeyEntry[],
   devices: readonly MediaDeviceKey[],
 ): MediaWrap[] {
-  // One key agreement a device serves all of its wraps; each wrap still has a key and nonce of its own.
+  // One key agreement with a device serves all its wraps; each wrap still has a key and nonce of its own.
   const prepared: { keyId: string; ephemeral: WrapEphemeral }[] = [];
   try {
     for (const { keyId, pub } of devices) {
@@ -112,8 +112,8 @@ export function mintEpochWraps(
 }
 
 /**
- * Null when the keys cannot travel as the target demands: the message must not be sent then. `pause` is waited for
- * after each device, since a large group has many and each takes a phone some of the time between two frames.
+ * Null when the keys can't be delivered as the target demands; the message must not be sent then. `pause` is awaited
+ * after each device: a large group has many, and sealing for one takes a phone a good part of a frame.
  */
 export async function sendKeysFor(
   target: MediaSendTarget,

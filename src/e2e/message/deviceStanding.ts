@@ -7,11 +7,11 @@ export type UnlistedStanding =
   | 'unknown-aik'
   | 'untrusted'
   | 'pending'
-  /** The pin has not walked that far. */
+  /** The pin has not been walked up to the message's epoch yet. */
   | 'stale'
-  /** The pin may have known the device once. */
+  /** The pin no longer knows all removed devices; this may have been one. */
   | 'forgotten'
-  /** The account has left the identity, and no roster of it settles the device. */
+  /** The account has left the identity, and no roster kept of it tells whether the device was listed. */
   | 'earlier';
 
 export interface ListedDevice {

@@ -9,7 +9,7 @@ import type { SecretHeader } from './header';
 export type HeadAlert =
   'own-head-differs' | 'peer-devices-differ' | 'shown-other-list' | 'peer-on-old-keys' | 'unknown-own-aik';
 
-/** What callers learn of the audit. */
+/** The findings that callers of `openMessage` get. */
 export interface HeadAudit {
   readonly alerts: readonly HeadAlert[];
   /** A listed device of the peer signed for another roster than the one pinned. */
@@ -26,13 +26,13 @@ export interface AuditContext {
   readonly pins: { readonly own: RosterPin | null; readonly peer: RosterPin | null };
   /** The own roster was fetched afresh for this row. */
   readonly ownFetched: boolean;
-  /** The row came live, not from history. */
+  /** The message arrived live, not from the history. */
   readonly rowIsNew: boolean;
 }
 
 type Party = SecretHeader['to'];
 
-/** False also when the pin cannot tell. */
+/** Whether the party's roster hash contradicts the pin. False also when the pin doesn't know that epoch. */
 function differs(pin: RosterPin | null, { aikPub, epoch, head }: Party): boolean {
   const known = pin && pinHashAt(pin, aikPub, epoch);
   return typeof known === 'string' && head !== undefined && known !== head;
@@ -49,7 +49,7 @@ function auditOwn({ from, to }: SecretHeader, { pins }: AuditContext): HeadFindi
   };
 }
 
-/** How the peer saw this account. */
+/** Audits how the peer saw this account. */
 function auditAddress(to: Party, { pins: { own }, ownFetched, rowIsNew }: AuditContext): HeadFindings {
   if (!own?.aikPub || to.head === undefined) return { alerts: [] };
   if (to.aikPub === own.aikPub) {

@@ -43,7 +43,7 @@ export interface MessageParty {
   readonly userId: string;
   readonly aikPub: string;
   readonly epoch: number;
-  /** The hash of the roster of that epoch; in version 2 alone. */
+  /** The hash of the roster at `epoch`; only in version 2. */
   readonly head?: string;
 }
 
@@ -52,7 +52,7 @@ export interface SecretHeader {
   readonly kind: MessageKind;
   /** An edit carries the uuid of the message that it changes. */
   readonly uuid: string;
-  /** 0, and one higher for each edit. */
+  /** 0 for the original message, one higher for each edit. */
   readonly editSeq: number;
   readonly sentAt: number;
   readonly from: MessageParty & { readonly sdId: string };

@@ -170,7 +170,7 @@ const input: SealMessageInput = {
   payload: { text: 'hello', allowForwardOut: false },
 };
 
-/** As device `to` gets it. */
+/** The message as the server delivers it to device `to`. */
 function delivered(changes: Partial<SealMessageInput> = {}, to = 3, signer = 1) {
   const sealed = sealMessage({ ...input, ...changes });
   const envelope: SecretEnvelope = {
@@ -289,7 +289,7 @@ test.each<[string, SecretEnvelope, SecretOpenContext]>([
   ['stale', sealedToBob, { ...atBob({ pins: { own: null, peer: bobPin } }), myUserId: 'ana', peerId: 'bob' }],
   ['stale', sealedToBob, withPeer(null)],
   ['unknown-device', sealedToBob, withPeer(null, { fetched: true })],
-  // Sent under keys that this device never knew, and not to it: from before it started fresh.
+  // From before this device started fresh: it is for no key that this device has ever known.
   ['not-for-device', sealedToBob, atBob({ pins: { own: bobPin, peer: null }, fetched: true }, 4)],
   [
     'unknown-device',
@@ -301,7 +301,7 @@ test.each<[string, SecretEnvelope, SecretOpenContext]>([
     delivered({ from: { ...input.from, sdId: deviceV2(3).sdId } }),
     atBob({ fetched: true }, 4),
   ],
-  // The friend's identity was another one by the time that this device first saw it.
+  // The message is older than this device's first sight of the friend's current identity.
   [
     'earlier',
     sealedToBob,
@@ -379,12 +379,12 @@ test.each<[object, Partial<SealMessageInput>, Partial<SecretOpenContext>]>([
   [{ alerts: ['shown-other-list'] }, { to: { ...input.to, epoch: 5 } }, { ownFetched: true }],
   [{ alerts: [], ownFetch: true }, { to: { ...input.to, aikPub: identities[2]! } }, {}],
   [{ alerts: ['unknown-own-aik'] }, { to: { ...input.to, aikPub: identities[2]! } }, { ownFetched: true }],
-])('differing lists are reported: %j', async (audit, changes, context) => {
+])('differing rosters are reported: %j', async (audit, changes, context) => {
   const opened = await openMessage(delivered(changes), atBob(context));
   expect('audit' in opened && opened.audit).toEqual(audit);
 });
 
-test('own messages are audited from the other side', async () => {
+test('own messages show when the server listed other devices for either account', async () => {
   const context = {
     ...atBob({ pins: { own: anaPin, peer: bobPin } }, 1),
     myUserId: 'ana',

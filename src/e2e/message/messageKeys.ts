@@ -1,5 +1,5 @@
-// The content key of a secret message, which every version of it has anew: what it encrypts and commits to, how it
-// reaches a device, and how the sending device signs the whole.
+// The content key of a secret message, new for each version of it: what it encrypts and commits to, how it reaches a
+// device, and how the sending device signs the whole.
 import { hkdfSha256, sha256 } from '../../platform/crypto';
 import { type Bytes, b64u, canonicalB64, concat, decodeB64, fromB64, lp, u32be, utf8, wipe } from '../bytes';
 import { demand, orNull } from '../errors';
@@ -24,7 +24,7 @@ const MSG_WRAP: SealFormat = {
   aadLabel: CTX_MSG_WRAP_AAD,
 };
 
-/** The tag alone takes 22. */
+/** The authentication tag alone takes 22 characters. */
 const CT_B64_MIN = 23;
 
 export interface MessageKeys {
@@ -170,7 +170,7 @@ export function ctHashB64(ct: string): string {
   return b64u(sha256(bytes));
 }
 
-// Names of a message.
+// Ids of a message.
 
 /** Names one version of one message. */
 export const versionKey = ({ from, uuid, editSeq }: SecretHeader): string =>

@@ -1,5 +1,5 @@
-// Opens a secret message: checks who sent it, finds a key for it, and says either what it says, with warnings, or
-// why it cannot be shown. Whatever arrives, the outcome is data.
+// Opens a secret message: checks who sent it, finds a key for it, and returns either its contents, with warnings, or
+// the reason why it can't be shown. Bad input never throws.
 import { aesGcmOpen } from '../../platform/aesGcm';
 import { sha256 } from '../../platform/crypto';
 import { isObject } from '../../vocabulary/jsonObject';
@@ -38,16 +38,16 @@ export interface WrapRequest {
 export interface SecretOpenContext extends AuditContext {
   readonly myUserId: string;
   readonly peerId: string;
-  /** Empty when this device has none. */
+  /** Empty when this device has no secret chats of its own yet. */
   readonly mySdId: string;
-  /** The server's time of the row. */
+  /** The server's time of the message. */
   readonly rowAt: number;
-  /** The sender's roster was fetched afresh for this row. */
+  /** The sender's roster was fetched afresh for this message. */
   readonly fetched: boolean;
   readonly unwrap: (request: WrapRequest) => Promise<Uint8Array | null>;
   readonly hk?: {
     readonly held: ReadonlySet<string>;
-    /** Every hidden key that the account listed. */
+    /** Ids of all hidden keys that the account has listed. */
     readonly listed: ReadonlySet<string>;
     readonly unwrap: (request: WrapRequest & { readonly hkId: string }) => Promise<Uint8Array | null>;
   };
@@ -75,7 +75,7 @@ export type SecretOpenResult =
       readonly warnings: readonly SecretOpenWarning[];
       readonly deviceLabel: string;
       readonly audit?: HeadAudit;
-      /** The key came through the hidden key. */
+      /** The content key came from a wrap for the hidden key. */
       readonly viaHk?: true;
       /** The content key: wipe it after use. */
       readonly ck: Uint8Array;
@@ -84,7 +84,7 @@ export type SecretOpenResult =
       readonly ok: false;
       readonly reason: SecretOpenFailure;
       readonly header?: SecretHeader;
-      /** A hidden key is on its way that may open the message. */
+      /** The account lists a hidden key that may open the message, but this device doesn't hold it yet. */
       readonly retry?: true;
       readonly audit?: HeadAudit;
     };
@@ -100,7 +100,7 @@ const RED: ReadonlySet<SecretOpenFailure> = new Set<SecretOpenFailure>([
   'bad-payload',
 ]);
 
-/** Whether the failure may mean that somebody meddled. */
+/** Whether the failure may be a sign of tampering. */
 export const isRedFailure = (reason: SecretOpenFailure): boolean => RED.has(reason);
 
 export async function openMessage(
@@ -161,17 +161,21 @@ function failureOf(
   if (kind === 'not-listed') return 'unknown-device';
   if (kind !== 'unknown-aik') return kind;
   const isEarlier = isFromBefore(senderPin, context);
-  // Nothing more is learned of a friend whose new identity waits for the person's word.
+  // While a friend's new identity waits to be accepted, fetching the roster again tells nothing new.
   if (!context.fetched && !(isEarlier && senderPin?.pendingChange)) return 'stale';
-  // Whoever started fresh has never heard of the identities that were left before, which is no sign of meddling.
+  // A device that started fresh doesn't know the identities that were left before, so an unknown one is no sign of
+  // tampering.
   if (!isForMe(envelope, header, context)) return 'not-for-device';
   return isEarlier ? 'earlier' : 'unknown-device';
 }
 
-/** Identities may have come and gone unseen before this device saw the one that it knows, and none can have since. */
+/**
+ * Whether the message is older than this device's first sight of the sender's current identity: earlier ones may have
+ * come and gone unseen.
+ */
 function isFromBefore(pin: RosterPin | null, { fetched, rowIsNew, rowAt }: SecretOpenContext): boolean {
   if (!pin) return false;
-  // What comes live is judged strictly. In the history the phone's clock and the server's may differ.
+  // A live message is judged strictly. For older ones, the phone's clock and the server's may differ.
   if (rowIsNew || !fetched) return rowAt <= (pin.seenAt ?? 0);
   return rowAt <= (pin.seenAt ?? pin.pinnedAt) + SECRET_SENT_AT_SKEW_MS;
 }

@@ -45,7 +45,7 @@ const ALLOW_OUT_FLAG = 4;
 const maxBytes = (version: MessageVersion): number =>
   version === ENVELOPE_V2_VERSION ? SECRET_PAYLOAD_V2_MAX_BYTES : SECRET_PAYLOAD_MAX_BYTES;
 
-/** A text that reads back from its bytes and shows something. A leading byte-order mark would get lost. */
+/** Whether a text is not blank and survives encoding; a leading byte-order mark would get lost. */
 const isContent = (text: unknown, maxLength: number): text is string =>
   typeof text === 'string' &&
   text.length <= maxLength &&

@@ -24,7 +24,7 @@ export interface SealMessageInput extends Pick<SecretHeader, 'kind' | 'uuid' | '
   /** The hashes of both rosters; they make it a message of version 2. */
   readonly heads?: { readonly from: string; readonly to: string };
   readonly audience: readonly { readonly sdId: string; readonly xPub: string }[];
-  /** Hidden keys that get the key as well, one an account. */
+  /** Hidden keys to which the content key is wrapped as well, at most one for each account. */
   readonly hkWrapsTo?: readonly { readonly userId: string; readonly hkPub: string }[];
   readonly payload: SecretPayload;
 }

@@ -6,7 +6,7 @@ import { SECRET_SIG_BYTES } from '../keys';
 import { SECRET_LINKS_MAX } from '../limits';
 import { verifyResetLink } from './statements';
 
-/** The old identity's word that the account moved to another one, whose first roster has this hash. */
+/** The old identity's signed statement that the account moved to another one, whose first roster has this hash. */
 export interface AnchorLink {
   readonly fromAikPub: string;
   readonly toAikPub: string;
@@ -50,7 +50,7 @@ export function encodeAnchorBlock({ recPub, anchorAikPub, anchor, links }: Ancho
   );
 }
 
-/** Checks no signature: see `walkLinks`. */
+/** Doesn't verify the links; `walkLinks` does. */
 export function readAnchorBlock(reader: Reader): AnchorBlock {
   const recPub = b64u(reader.take(32));
   const anchorAikPub = b64u(reader.take(32));

@@ -1,4 +1,5 @@
-// Pins, and the rosters they hold of earlier identities, in the bytes in which an approving device hands them on.
+// The byte format in which an approving device hands on its pins, with the rosters that they hold of earlier
+// identities.
 import { utf8ByteLength } from '../../vocabulary/text';
 import { type Bytes, b64u, compareBytes, concat, fromB64, lp, Reader, u32be } from '../bytes';
 import { provision } from '../devices/provisionRun';
@@ -99,7 +100,7 @@ const heldRosterBytes = ({ devices, hkIds }: HeldRoster): number =>
 export const carriedRosters = ({ heldRosters = [] }: CarriedPin): readonly HeldRoster[] =>
   heldRosters.slice(-SECRET_HELD_ROSTERS_CARRIED_MAX);
 
-/** May exceed what is written: a contact's held rosters travel without their hidden keys. */
+/** An upper bound: a contact's held rosters travel without their hidden keys. */
 export const carriedPinV2Bytes = (pin: CarriedPin): number =>
   carriedRosters(pin).reduce((sum, held) => sum + heldRosterBytes(held), carriedPinBytes(pin) + 1);
 
@@ -125,7 +126,7 @@ export function encodeHeldRoster(held: HeldRoster): Bytes {
   );
 }
 
-/** Begins with the id, so that the entries sort by it. */
+/** Begins with the device's id, so that the entries sort by it. */
 const heldDeviceBytes = ({ sdId, edPub, addedEpoch, removedEpoch }: HeldRosterDevice): Bytes =>
   concat(
     fromB64(sdId, SECRET_SDID_BYTES, 'sdId'),

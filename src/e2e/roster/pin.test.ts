@@ -101,7 +101,7 @@ test('a held roster has room for the newest removed devices, and says when some 
 const link = { fromAikPub: aikPub, toAikPub: otherAikPub, link: 'sig' };
 const side: SideWalk = { links: [link], hop: 0, held: [], dropped: [], at: 1 };
 
-describe('the stored form', () => {
+describe('a stored pin', () => {
   test('reads back as it was', () => {
     const walking = { ...pin, side: { ...side, chain: pin, ended: true as const } };
     for (const stored of [pin, walking]) {
@@ -126,7 +126,7 @@ describe('the stored form', () => {
     });
   });
 
-  test('is never empty', () => {
+  test('counts as tampered with when it can’t be read at all', () => {
     expect(['', 'null', '[]'].map((text) => parseStoredPin(text, 'ana', 9).tampered?.at)).toEqual([9, 9, 9]);
   });
 });
@@ -157,7 +157,7 @@ test('what to ask for next follows the state of the walk', () => {
   ]);
 });
 
-test('the person’s word and a split view settle a pin', () => {
+test('verifying a pin settles its open changes, and a split view ends its side walk', () => {
   const vouched = { fromAikPub: otherAikPub, at: 3 };
   const pendingChange = { fromAikPub: otherAikPub, linked: true, wasVerified: true, at: 2 };
   expect(vouchedLineKey({ ...pin, vouched })).toBe(`vouched:${otherAikPub}:3`);

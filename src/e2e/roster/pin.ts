@@ -33,14 +33,14 @@ import { hkIdOf, sameRecovery } from './rosterV2';
 export const PIN_REMOVED_MAX = 64;
 export const PIN_HELD_AIKS_MAX = 16;
 
-/** An unreadable pin has no identity; its empty text must never pass for one. */
+/** False for an unreadable pin's empty `aikPub`, which must never pass for an identity. */
 export const isIdentity = isKeyB64Shape;
 
 type OptionalField = {
   [K in keyof RosterPin]-?: undefined extends RosterPin[K] ? K : never;
 }[keyof RosterPin];
 
-/** The very same pin when it has none of these fields. */
+/** Returns the very same pin when it has none of these fields. */
 export function without(pin: RosterPin, ...fields: readonly OptionalField[]): RosterPin {
   if (!fields.some((field) => field in pin)) return pin;
   const copy: { -readonly [K in keyof RosterPin]: RosterPin[K] } = { ...pin };
@@ -91,7 +91,7 @@ function withHash(hashes: RosterPin['hashes'], epoch: number, hash: string): Rec
   return Object.fromEntries(newest(entries, SECRET_PIN_HASHES_MAX));
 }
 
-/** `v2` comes with a roster of version 2. */
+/** Moves the pin to its next roster; `v2` is given when that is of version 2. */
 export function advance(
   pin: RosterPin,
   { roster, hash }: OpenedRoster,
@@ -141,7 +141,10 @@ export function addHeld(
   return newest([...others, ...more], SECRET_HELD_ROSTERS_MAX);
 }
 
-/** What stays known of the pinned identity once the account has left it; `kept` names devices that moved on. */
+/**
+ * The record that a pin keeps of its identity once the account has left it; `kept` names the devices that the next
+ * identity took over.
+ */
 export function heldRosterOf(pin: RosterPin, kept: ReadonlySet<string>, closedByLink: boolean): HeldRoster {
   const room = Math.max(0, SECRET_HELD_ROSTER_DEVICES_MAX - pin.devices.length);
   const removed = newest(pin.removed, room);
@@ -216,7 +219,7 @@ const isStoredPin = (pin: Fields, userId: string): boolean =>
   absentOr(pin.heldRosters, Array.isArray) &&
   absentOr(pin.side, isSideWalk);
 
-/** A pin that does not read back counts as tampered with, never as none: none would trust the next identity. */
+/** An unreadable pin counts as tampered with, never as missing: without a pin, the next identity would be trusted. */
 export function parseStoredPin(text: string, userId: string, now: number): RosterPin {
   const stored = jsonObject(text);
   if (stored && isStoredPin(stored, userId)) return stored as unknown as RosterPin;
@@ -233,7 +236,7 @@ export function pinHashAt(pin: RosterPin, aikPub: string, epoch: number): string
   return epoch === pin.epoch ? pin.rosterHash : pin.hashes?.[epoch];
 }
 
-/** Whether the chain was at roster version 2 then; undefined when the pin cannot tell. */
+/** Whether the chain was at roster version 2 at that epoch; undefined when the pin can't tell. */
 export const pinV2At = (pin: RosterPin, aikPub: string, epoch: number): boolean | undefined =>
   aikPub === pin.aikPub && epoch <= pin.epoch ? !!pin.v2 && epoch >= pin.v2.since : undefined;
 
@@ -275,7 +278,7 @@ export function everHkIds({ hkIds = [], heldRosters = [], side }: RosterPin): Re
 export const heldRosterFor = (pin: RosterPin, aikPub: string): HeldRoster | undefined =>
   pin.heldRosters?.find((held) => held.aikPub === aikPub);
 
-/** Whom to seal a message for: the pinned devices but these, and this hidden key. */
+/** The recipients of a message: the pinned devices except `dropped`, and the hidden key. */
 export const pinSendView = ({
   side,
   v2,
@@ -299,12 +302,12 @@ export function pinAsk(pin: RosterPin | null | undefined): RosterAsk {
   return isIdentity(pin.aikPub) ? askAfter(pin) : {};
 }
 
-// What changes a pin other than the chain.
+// Changes to a pin that do not come from the chain.
 
 /**
- * The held rosters of identities that the person trusts: none of those that came after the last accepted one. Where
- * that one has no roster, as after tampering, the list of identities tells what came before it. One without an epoch
- * was named by another device, which does not tell its place.
+ * The held rosters of the identities up to the last one that the person accepted. If that one has no held roster, as
+ * after tampering, `heldAiks` tells which identities came before it. Entries there with epoch 0 came from another
+ * device, and their place in the order is unknown.
  */
 export function trustedRosters({
   heldRosters = [],
@@ -322,8 +325,8 @@ export function trustedRosters({
 }
 
 /**
- * Of the identities that came and went unaccepted, only those are trusted along with the new one that lead to it
- * without a gap, each continued by the next. Anybody may have made the others.
+ * Accepts the change to the pinned identity. Of the identities between it and the last accepted one, only an unbroken
+ * run of linked ones that leads to it is trusted along with it: anybody may have made the others.
  */
 export function acceptPinChange(pin: RosterPin): RosterPin {
   const { heldRosters, pendingChange } = pin;
@@ -347,7 +350,7 @@ export const markSplitView = (pin: RosterPin, now: number): RosterPin => ({
   splitView: true,
 });
 
-/** The furthest head that the pin vouches for, walked or not. */
+/** The furthest head that the pin trusts: the one it has walked to, or a later one that another device vouched for. */
 export const trustedHead = ({
   epoch,
   rosterHash,
@@ -361,7 +364,7 @@ export const leftBefore = ({ heldAiks, pendingChange }: RosterPin): string[] => 
   ...(pendingChange ? [pendingChange.fromAikPub] : []),
 ];
 
-/** What another device of this account is told of the pin. */
+/** The part of a pin that another device of this account is given. */
 export function carryPin(pin: RosterPin): CarriedPin {
   const { userId, aikPub, pendingChange, side } = pin;
   const { epoch, rosterHash } = trustedHead(pin);

@@ -1,4 +1,4 @@
-// Pins a contact anew once the person has compared numbers: from its current chain, with what the old pin knew.
+// Pins a contact anew once the person has compared safety numbers: from its current chain, with what the old pin knew.
 import {
   acceptPinChange,
   addHeld,
@@ -18,22 +18,25 @@ export type RepinRefusal = 'left-before' | 'unsound';
 
 export interface RepinStep {
   readonly pin: RosterPin | null;
-  /** The pin is only part of the way: pass it back with the next page. */
+  /** More pages are needed: pass the pin back with the next one, as `partial`. */
   readonly needMore: boolean;
   readonly refused?: RepinRefusal;
 }
 
 const refuse = (refused: RepinRefusal): RepinStep => ({ pin: null, needMore: false, refused });
 
-/** Nobody ever accepted the change away from this identity, so it was not left. */
+/**
+ * Whether the person last accepted this identity. The change away from it was never accepted, so it doesn't count as
+ * left.
+ */
 const isOrigin = ({ pendingChange }: RosterPin, aikPub: string): boolean =>
   pendingChange?.fromAikPub === aikPub;
 
-/** What is held of earlier identities and stays trusted as the person trusts this one. */
+/** The held rosters of earlier identities that stay trusted once the person trusts `aikPub`. */
 const heldWith = (old: RosterPin, aikPub: string): readonly HeldRoster[] =>
   aikPub === old.aikPub ? (acceptPinChange(old).heldRosters ?? []) : trustedRosters(old);
 
-/** Makes the new walk pass through the head that the old pin trusted, when it knew the identity. */
+/** The head that the old pin trusted of this identity, if any; the new walk must pass through it. */
 function headToPass(old: RosterPin, aikPub: string): CarriedPin | undefined {
   const known = isOrigin(old, aikPub)
     ? old.heldAiks.find((held) => held.aikPub === aikPub)
@@ -104,7 +107,7 @@ export function repinChecks(old: RosterPin, walked: RosterPin): RosterPin | null
   };
 }
 
-/** For a chain of one page; null also when more would follow. */
+/** For a chain that fits one page; null when it is refused or more pages follow. */
 export function repinAfterVerification(
   old: RosterPin,
   page: RosterPage,

@@ -62,7 +62,7 @@ export function checkDevice(device: RosterDevice, rosterEpoch: number): CheckedD
   return { device, sdId, xPub, edPub };
 }
 
-/** The one order in which a roster lists its devices. */
+/** Sorts devices by id, the order in which every roster lists them. */
 export function inRosterOrder(devices: readonly CheckedDevice[]): CheckedDevice[] {
   const sorted = [...devices].sort((a, b) => compareBytes(a.sdId, b.sdId));
   const distinct = new Set(sorted.map(({ device }) => device.sdId));

@@ -22,7 +22,7 @@ const reasonFor = ({ events }: PageResult) =>
   events.length === 1 && events[0]!.kind === 'tampered' ? events[0]!.reason : 'fine';
 const pinAt = (length: number): RosterPin => apply(null, pageOf(chain.slice(0, length))).pin!;
 
-describe('a first page', () => {
+describe('the first roster page of an account', () => {
   test('is trusted, and tells what happened since', () => {
     const { pin, events, needMore } = apply(null, pageOf(chain));
     expect(events).toEqual([
@@ -92,11 +92,11 @@ test.each<[string, string, number, RosterPage]>([
   ['fork', 'another head for the pinned epoch', 2, pageOf([rival], { entries: [] })],
   ['fork', 'a second roster for the pinned epoch', 2, pageOf([startV2, rival])],
   ['fork', 'a second roster on the way', 2, pageOf([rival, successorOf(rival)])],
-])('a page is found out: %s for %s', (reason, _what, pinnedTo, page) => {
+])('a dishonest page marks the pin as tampered with: %s for %s', (reason, _what, pinnedTo, page) => {
   const before = pinAt(pinnedTo);
   const result = apply(before, page);
   expect(reasonFor(result)).toBe(reason);
-  // Only what the page itself proves can never be mended.
+  // `forked` can never be undone, so only a fork that the page itself proves sets it.
   expect(result.pin!.forked ?? false).toBe(reason === 'fork' && page.entries.length > 0);
   const again = applyRosterPage(result.pin, page, 99, 'ana');
   expect(again.pin!.tampered).toEqual({ reason, at: 50 });
@@ -153,7 +153,7 @@ describe('a new identity', () => {
       'listed,earlier,earlier',
       'listed,earlier,earlier',
     ]);
-    // Earlier versions of the app held on to every identity.
+    // Earlier versions of the app kept the rosters of every identity.
     const heldRosters = [between, continued].flatMap((pin) => pin.heldRosters!.slice(-1));
     const keptAll = {
       ...strange,
@@ -181,7 +181,7 @@ describe('a new identity', () => {
     const standing = (pin: RosterPin, id: string) => deviceAt(pin, id, 1, deviceV2(1).sdId).kind;
     expect([aikPub, otherAikPub].map((id) => standing(again, id))).toEqual(['listed', 'earlier']);
 
-    // What another device hands on may lack the last accepted roster, and names that identity last.
+    // A pin from another device may lack the last accepted identity's roster, and lists that identity last.
     const second = linkedAfter(unlinked);
     const link = { fromAikPub: otherAikPub, sig: linkTo(second).link };
     const strange = apply(apply(old, pageOf([unlinked])).pin, pageOf([second], { link })).pin!;
@@ -189,7 +189,7 @@ describe('a new identity', () => {
     expect(standing(apply(null, pageOf([second]), carried).pin!, otherAikPub)).toBe('pending');
   });
 
-  test('proves nothing about a head that the pin never walked, and too much about one it has passed', () => {
+  test('is not taken as linked from a head that the pin never walked, and is refused from one it has passed', () => {
     const later = linkedAfter(successorOf(head));
     const unknown = apply(old, pageOf([later], { link: { fromAikPub: aikPub, sig: linkTo(later).link } }));
     expect(unknown.pin!.pendingChange!.linked).toBe(false);

@@ -1,5 +1,5 @@
-// Takes a page of rosters from the server, which is not trusted, into the pin of that account: the pin moves on, a
-// change of identity waits for the person's word, and a server whose answers do not add up is found out.
+// Applies a page of rosters from the untrusted server to the account's pin: the pin moves on, a change of identity
+// waits until the person accepts it, and contradictions mark the pin as tampered with.
 import { isWholeNumber } from '../bytes';
 import { demand } from '../errors';
 import { inStretches, type Pacing } from '../inStretches';
@@ -61,8 +61,8 @@ function* stepsAhead({ entries }: RosterPage): Generator<void> {
 }
 
 /**
- * Does the costly part of a page in short stretches, with time for everything else between them. Apply the very
- * same page after that.
+ * Does the costly part of a page in short stretches, with time for other tasks between them. Apply the very same page
+ * object after that: the opened rosters are cached for it.
  */
 export const openPageAhead = (page: RosterPage, clock: Pacing): Promise<void> =>
   inStretches(stepsAhead(page), clock);
@@ -103,7 +103,7 @@ export function checkOwnLinkedStart(
 
 const isText = (value: unknown): boolean => typeof value === 'string';
 
-/** The shape alone; each roster is judged when it is opened. */
+/** Checks the page's shape only; each roster is judged when it is opened. */
 const isPage = ({ entries, links, current, chainAikPub }: RosterPage): boolean =>
   Array.isArray(entries) &&
   entries.length <= SECRET_CHAIN_PAGE &&
@@ -114,7 +114,7 @@ const isPage = ({ entries, links, current, chainAikPub }: RosterPage): boolean =
       isWholeNumber(current.epoch, 1, Number.MAX_SAFE_INTEGER))) &&
   (chainAikPub === undefined || isText(chainAikPub));
 
-/** Throws for a bad `userId` alone: whatever is wrong with the page is the server's doing, and marks the pin. */
+/** Throws only for a bad `userId`. Any fault of the page is the server's doing, and marks the pin. */
 export function applyRosterPage(
   pin: RosterPin | null,
   page: RosterPage,
@@ -144,7 +144,7 @@ export function applyRosterPage(
   return newPage(working && { pin: working, fresh }, page, current, now, userId);
 }
 
-/** The pinned identity is still the account's own. */
+/** Applies a page of the pinned identity, which is still the account's current one. */
 function samePage(pin: RosterPin, page: RosterPage, current: CurrentHead, now: number): PageResult {
   if (current.epoch < pin.epoch) return tamper(pin, 'rollback', now);
   if (current.epoch === pin.epoch) {
@@ -162,7 +162,10 @@ function samePage(pin: RosterPin, page: RosterPage, current: CurrentHead, now: n
   }
 }
 
-/** The account's identity is new to this device: its first, another than the pinned, or one that was carried here. */
+/**
+ * Applies a page of an identity that this device has not walked yet: the account's first, a new one, or one from a
+ * carried pin.
+ */
 function newPage(
   known: Knowledge | null,
   page: RosterPage,
@@ -248,7 +251,7 @@ function isVouchedFor(start: RosterPin, pin: RosterPin, { link, inbound }: Roste
   );
 }
 
-/** The page ends the chain of the pinned identity, which the account has left. */
+/** Applies a page of the pinned identity's chain after the account has left that identity. */
 export function awayPage(
   { pin, fresh }: Knowledge,
   page: RosterPage,
@@ -282,7 +285,7 @@ export function awayPage(
   return { pin: { ...walked, side }, events, needMore: true, ask: askAfter(target) };
 }
 
-/** Moves a side walk: gives its result, or the pin with which the page takes the ordinary way. */
+/** Moves a side walk on. Returns the result, or the pin with which the page is applied the ordinary way. */
 function walkSideways(
   pin: RosterPin,
   page: RosterPage,
@@ -304,13 +307,13 @@ function walkSideways(
   return { ...withoutSide(pin), heldAiks };
 }
 
-/** An ended walk begins once more, as other links may lead on from where it stopped. */
+/** Starts an ended side walk once more, as the server may name other links by now. */
 function restartWalk(pin: RosterPin, page: RosterPage, current: CurrentHead, now: number): PageResult {
   const old = pin.side!;
   const { passed = [], dropped, startHkPub } = old;
   const away = awayPage({ pin: withoutSide(pin), fresh: false }, page, current, now, true);
   if (!away.pin || away.pin.tampered) return away;
-  // The new identity had taken over from the pinned head; nothing can follow that.
+  // A new identity had already continued the pinned head, so no later roster of the old one can be honest.
   if (away.pin.epoch !== pin.epoch) return tamper(pin, 'bad-chain', now);
   const side = away.pin.side;
   const agrees = old.links.every(

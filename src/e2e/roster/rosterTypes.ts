@@ -44,7 +44,7 @@ export interface RecoveryEntry {
 export interface SecretRosterV2 extends SecretRoster {
   /** This identity continues the chain of an older one. */
   readonly linkedStart: boolean;
-  /** It does so after a restore, when no device was left. */
+  /** The identity was started by a restore, when the account had no device left. */
   readonly restoredStart: boolean;
   /** The account's hidden key; null exactly when no device is listed. */
   readonly hk: HkEntry | null;
@@ -72,7 +72,7 @@ export interface OpenedRosterV2 {
 
 export type OpenedRoster = OpenedRosterV1 | OpenedRosterV2;
 
-/** What a version-1 successor is judged against. */
+/** The part of a chain's head that its successor is checked against. */
 export interface RosterHead {
   readonly aikPub: string;
   readonly epoch: number;
@@ -99,7 +99,7 @@ export interface RemovedDevice extends RosterDevice {
   readonly removedEpoch: number;
 }
 
-/** An identity that the account left, with the last head known of it; 0 and "" when none was walked. */
+/** An identity that the account left, with the last head known of it; epoch 0 and hash "" when none was walked. */
 export interface HeldAik {
   readonly aikPub: string;
   readonly epoch: number;
@@ -177,7 +177,7 @@ export interface PinV2 {
   readonly since: number;
   readonly hk: HkEntry | null;
   readonly recovery: RecoveryEntry | null;
-  /** Known when epoch 1 was walked: 0 unlinked, 1 linked, 3 restored. */
+  /** How the chain started, known once epoch 1 was walked: 0 unlinked, 1 linked, 3 restored. */
   readonly start?: 0 | 1 | 3;
   /** One entry for each epoch that changed the hidden key or the recovery entry, oldest first. */
   readonly log: readonly PinLogEntry[];
@@ -209,9 +209,9 @@ export interface RosterPin {
   /** Oldest first. */
   readonly heldRosters?: readonly HeldRoster[];
   readonly side?: SideWalk;
-  /** A head that the walk must pass exactly. */
+  /** A head known from another device; the walk must pass exactly through it. */
   readonly floor?: { readonly epoch: number; readonly rosterHash: string };
-  /** Further pages are due. */
+  /** More pages are needed to reach the current head. */
   readonly partial?: true;
   readonly pendingChange?: PendingChange;
   /** The first proof of misbehaviour. */
@@ -286,7 +286,7 @@ export type RosterEvent =
       readonly kind: 'reset';
       readonly fromAikPub: string;
       readonly linked: boolean;
-      /** A side walk reached the identity; nothing asks the person. */
+      /** A side walk reached the identity, so the person is not asked. */
       readonly quiet?: true;
     };
 
@@ -294,6 +294,6 @@ export interface PageResult {
   readonly pin: RosterPin | null;
   readonly events: readonly RosterEvent[];
   readonly needMore: boolean;
-  /** Absent while more is needed: the pinned identity from the pin's epoch. */
+  /** The next request. When absent while `needMore`, ask for the pinned identity from the pin's epoch. */
   readonly ask?: RosterAsk;
 }

@@ -53,7 +53,7 @@ export function encodeRoster(roster: SecretRoster): Bytes {
   return bytes;
 }
 
-/** What the bytes say, with nothing in it checked. */
+/** Reads the bytes without checking the values. */
 export function readRoster(bytes: Uint8Array): SecretRoster {
   demand(bytes.length <= SECRET_ROSTER_MAX_BYTES, 'bad-roster', 'too long');
   const reader = new Reader(bytes);
@@ -81,7 +81,6 @@ export function signRoster(roster: SecretRoster, aik: Uint8Array): SignedRoster 
   return { roster: b64u(bytes), sig: b64u(signCtx(aik, CTX_ROSTER, bytes)) };
 }
 
-/** The bytes of the text of a signed roster. */
 export function rosterTextBytes(text: unknown, maxLength: number): Bytes {
   demand(typeof text === 'string' && text.length <= maxLength, 'bad-roster', 'roster shape');
   const bytes = decodeB64(text);
@@ -109,7 +108,7 @@ export function checkChainStart({ epoch, prevHash, devices }: SecretRoster): voi
   );
 }
 
-/** What every successor owes its head, whatever their versions. */
+/** The rules for every successor, whatever its version and the head's. */
 export function checkLinksToHead(head: RosterHead, next: SecretRoster): void {
   demand(next.aikPub === head.aikPub, 'bad-chain', 'AIK changed without a reset');
   demand(head.devices.length > 0, 'bad-chain', 'an empty roster is final');

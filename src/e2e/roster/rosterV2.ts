@@ -65,14 +65,14 @@ export const CTX_HK_ID = 'mk-nj-pc-r2';
 export const VIA = {
   /** Carried over when the chain was upgraded from version 1. */
   legacy: 0,
-  /** It minted the chain. */
+  /** The device that started the chain. */
   first: 1,
   scan: 2,
   code: 3,
   link: 4,
   pair: 5,
   sas: 6,
-  /** It restored the account from its recovery code. */
+  /** The device restored the account from its recovery code. */
   recovery: 7,
 } as const;
 export const VIA_MAX = VIA.recovery;
@@ -80,7 +80,7 @@ export const VIA_MAX = VIA.recovery;
 const LINKED_FLAG = 1;
 const RESTORED_FLAG = 2;
 
-/** Names a hidden key, given as bytes or text. */
+/** The id of a hidden key, given as bytes or text. */
 export function hkIdOf(hkPub: Uint8Array | string): string {
   const bytes = typeof hkPub === 'string' ? fromB64(hkPub, 32, 'hkPub') : hkPub;
   return b64u(sha256(concat(lp(CTX_HK_ID), bytes)).subarray(0, SECRET_HK_ID_BYTES));
@@ -164,7 +164,7 @@ function readFlag(reader: Reader, message: string): boolean {
   return flag === 1;
 }
 
-/** What the bytes say, with nothing in it checked. */
+/** Reads the bytes without checking the values. */
 function readRosterV2(bytes: Uint8Array): SecretRosterV2 {
   demand(bytes.length <= SECRET_ROSTER_V2_MAX_BYTES, 'bad-roster', 'too long');
   const reader = new Reader(bytes);
@@ -214,14 +214,14 @@ export const isRosterV2B64Shape = (value: unknown): value is string =>
 /** 0 for a text that holds no roster. */
 export const rosterVersionOf = (text: string): number => decodeB64(text)?.[0] ?? 0;
 
-/** What a roster's text says, with nothing in it checked. */
+/** A roster as read from its text, unchecked. */
 interface ReadRoster {
   readonly bytes: Bytes;
   readonly v2: SecretRosterV2 | undefined;
   readonly signingKeys: readonly Bytes[];
 }
 
-// Opening costs milliseconds, and a page holds up to 16. What was opened ahead, in the steps below, opens at once.
+// Opened rosters are cached: each costs milliseconds, and a page holds up to 16. `openingSteps` opens them ahead.
 const openedBefore = new WeakMap<SignedRoster, OpenedRoster>();
 
 export function openAnyRoster(signed: SignedRoster, userId?: string, read?: ReadRoster): OpenedRoster {
@@ -237,7 +237,7 @@ export function openAnyRoster(signed: SignedRoster, userId?: string, read?: Read
   return opened;
 }
 
-/** Everything but the signature itself. */
+/** Opens a roster without verifying its signature. */
 function readAnyRoster(signed: SignedRoster, read?: ReadRoster): OpenedRoster {
   const bytes = read?.bytes ?? rosterTextBytes(signed?.roster, SECRET_ROSTER_V2_B64_MAX);
   fromB64(signed.sig, SECRET_SIG_BYTES, 'sig');
@@ -388,7 +388,7 @@ function recoveryChange(
   return before ? 'replaced' : 'added';
 }
 
-/** Whether the hidden key was replaced, by the rules. */
+/** Whether the hidden key was replaced; throws when that breaks a rule. */
 function hkRotation(
   before: HkEntry | null,
   after: HkEntry | null,

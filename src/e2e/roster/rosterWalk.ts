@@ -1,4 +1,4 @@
-// Moving a pin along one chain, and giving it up as tampered with. The page rules and the side walks build on this.
+// Moves a pin along one chain, or marks it as tampered with. The page rules and the side walks build on this.
 import { demand, SecretError } from '../errors';
 import { SECRET_HELD_ROSTERS_CARRIED_MAX } from '../limits';
 import { advance, blankPin, everHkIds, PIN_REMOVED_MAX, pinOf, without } from './pin';
@@ -20,13 +20,13 @@ import type {
 import { checkChainStart, checkSuccessor, ROSTER_VERSION, ZERO_HASH_B64 } from './rosterV1';
 import { checkChainStartV2, checkSuccessorV2, checkUpgradeSuccessor, openAnyRoster, VIA } from './rosterV2';
 
-/** The message that tells two signed rosters for one epoch from every other fault. */
+/** The error message that stands for two different rosters at one epoch, and tells them from any other fault. */
 const FORK = 'fork';
 
 export const reasonOf = (error: unknown): 'fork' | 'bad-chain' =>
   error instanceof SecretError && error.message === FORK ? 'fork' : 'bad-chain';
 
-/** Ends the page with this pin; nothing more is asked for. */
+/** Ends the walk for now with this pin; nothing more is requested. */
 export const wait = (pin: RosterPin | null, events: readonly RosterEvent[] = []): PageResult => ({
   pin,
   events,
@@ -77,7 +77,10 @@ function checkStart(start: OpenedRoster): void {
   else checkChainStartV2(start.roster);
 }
 
-/** A start that continues another chain, without its predecessor at hand. The format bounds its epochs to 1. */
+/**
+ * Checks a start that continues another chain, without knowing that chain. Epochs need no check: the format bounds them
+ * to 1.
+ */
 function checkStartAlone({ devices, restoredStart, recovery }: SecretRosterV2): void {
   demand(devices.length > 0, 'bad-chain', 'a linked start carries devices at epoch 1');
   const restored = devices.length === 1 && devices[0]!.via === VIA.recovery && recovery !== null;
@@ -114,7 +117,7 @@ export function pinFromCarried(carried: CarriedPin, now: number): RosterPin {
   };
 }
 
-/** What the other device knew, laid onto the start of the same identity. */
+/** Adds what the other device knew to a pin at the start of the same identity. */
 export function carriedOnto(start: RosterPin, carried: RosterPin): RosterPin {
   const { heldAiks, verified, pendingChange, tampered, forked, heldRosters, floor } = carried;
   return {
@@ -193,7 +196,7 @@ export function walk(
   }, pin);
 }
 
-/** Holds a walked pin against the head that the server names. */
+/** Compares a walked pin with the head that the server names. */
 export function finish(
   walked: RosterPin,
   current: CurrentHead,

@@ -8,7 +8,7 @@ import type { RosterAsk, RosterEvent, RosterPage, RosterPin, SecretRosterV2 } fr
 type Server = (ask: RosterAsk) => RosterPage;
 const apply = (pin: RosterPin | null, page: RosterPage) => applyRosterPage(pin, page, 50, 'ana');
 
-/** Asks on for as long as the pages say so. */
+/** Requests further pages for as long as the results ask for them. */
 function follow(from: RosterPin, server: Server, rounds = 20) {
   let pin = from;
   const events: RosterEvent[] = [];
@@ -103,7 +103,7 @@ test('an ended walk begins once more, and arrives when the links are right by th
   let asked = 0;
   const server = serverOf(twoResets);
   const broken = withLink(server, 1, linkTo(oneReset[0]!).link);
-  // The second time that the pinned chain is asked for is the restart.
+  // The pinned chain is requested a second time when the walk restarts.
   const { pin } = follow(pinned, (ask) => {
     if (ask.aikPub === aikPub) asked++;
     return (asked < 2 ? broken : server)(ask);

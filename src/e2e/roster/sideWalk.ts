@@ -28,7 +28,7 @@ type Walking = RosterPin & { readonly side: SideWalk };
 
 export const withoutSide = (pin: RosterPin): RosterPin => without(pin, 'side');
 
-/** The walk that the links of a page allow from this pin. */
+/** The side walk that a page's links allow; null when they don't lead from this pin to the current identity. */
 export function sideWalkFrom(
   pin: RosterPin,
   page: RosterPage,
@@ -51,14 +51,14 @@ export function sideWalkFrom(
 
 const withSide = (pin: RosterPin, side: SideWalk): Walking => ({ ...pin, side });
 
-/** Asks for more of the chain of `from`, or for all of it when that is only a name. */
+/** Ends the step with a request for the rest of `from`'s chain; at epoch 0, for all of it. */
 const askMore = (
   pin: RosterPin,
   from: Pick<RosterPin, 'aikPub' | 'epoch'>,
   events: readonly RosterEvent[] = [],
 ): PageResult => ({ pin, events, needMore: true, ask: askAfter(from) });
 
-/** The walk cannot reach the current identity: the ordinary way follows, on which the person decides. */
+/** Ends a walk that can't reach the current identity. The ordinary way follows, in which the person decides. */
 function endWalk(pin: Walking): PageResult {
   const { chain: _chain, needPrev: _needPrev, ...side } = pin.side;
   if (!side.passed?.length) return { pin: withoutSide(pin), events: [], needMore: true, ask: {} };
@@ -88,7 +88,7 @@ function completeWalk(
 
 // The steps.
 
-/** Whether this page may move the walk at all. */
+/** Whether the pin is on a side walk that can still move. */
 const isWalking = (pin: RosterPin): pin is Walking =>
   pin.side?.links[pin.side.hop] !== undefined && !pin.tampered && !pin.pendingChange;
 
@@ -104,7 +104,7 @@ function linkedStartOf(pin: Walking, previous: RosterPin, page: RosterPage): Ope
   return continues ? start : null;
 }
 
-/** The walk onto the chain of the hop's target, from its checked start. */
+/** Moves the walk onto the chain of the hop's target, whose start has been checked. */
 function enterChain(pin: Walking, previous: RosterPin, start: OpenedRosterV2, now: number): Walking {
   const { needPrev: _needPrev, ...side } = pin.side;
   const keptIds = new Set(start.roster.devices.map((device) => device.sdId));
@@ -122,7 +122,7 @@ function enterChain(pin: Walking, previous: RosterPin, start: OpenedRosterV2, no
   });
 }
 
-/** A page of the identity that the walk is heading for; null when it is of another. */
+/** Applies a page of the identity that the walk is heading for; null for any other page. */
 export function sideStep(pin: RosterPin, page: RosterPage, now: number): PageResult | null {
   const { current, chainAikPub, entries } = page;
   if (!current || !isWalking(pin)) return null;
@@ -174,7 +174,9 @@ function walkHop(
   return next ? endWalk(moved) : completeWalk(moved, chain, events, now);
 }
 
-/** A page of the identity before, whose head a linked start named before this device knew it; null for others. */
+/**
+ * Applies a page that brings the previous identity up to the head that a linked start named; null for any other page.
+ */
 export function prevStep(pin: RosterPin, page: RosterPage, now: number): PageResult | null {
   const { current, chainAikPub, entries, more } = page;
   if (!current || !isWalking(pin)) return null;

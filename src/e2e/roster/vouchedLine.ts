@@ -3,13 +3,16 @@ import type { RosterPin } from './rosterTypes';
 
 const VOUCHED = 'vouched:';
 
-/** Names the line that tells of a quiet identity change; null while there is none to show. */
+/** The key of that line; null while there is none to show. */
 export function vouchedLineKey(pin: RosterPin | null | undefined): string | null {
   if (!pin?.vouched || pin.verified || pin.tampered || pin.forked || pin.pendingChange) return null;
   return `${VOUCHED}${pin.vouched.fromAikPub}:${pin.vouched.at}`;
 }
 
-/** Whether a stored dismissal outlives a new one: not when both are of one contact's line about its identity. */
+/**
+ * Whether a stored dismissal is kept when `added` comes. A new one for a contact's identity line replaces that
+ * contact's older ones.
+ */
 export function keepLineDismissal(stored: string, added: string): boolean {
   if (stored === added) return false;
   const mark = `#${VOUCHED}`;
