@@ -13,10 +13,10 @@ import { certified } from './record';
 import type { SecretAlert, SecretAlertKind, SecretNudge } from './types';
 
 const ALERTS_MAX = 64;
-/** Only the person may take these away: a server could bury them under others. */
+/** Alerts that only the person can remove; otherwise a server could push them out with many others. */
 const LASTING: readonly SecretAlertKind[] = ['keys-changed', 'recovery-dropped'];
 
-/** The very same list when it has the alert. */
+/** Returns the very same list when the alert is in it already. */
 export function addAlert(
   alerts: readonly SecretAlert[] = [],
   kind: SecretAlertKind,
@@ -47,7 +47,7 @@ export async function ackAlert(
   kind: SecretAlertKind,
   key: string,
 ): Promise<void> {
-  // These want an answer: see `answerKeysChanged`.
+  // These alerts need an answer, not just an OK: see `answerKeysChanged`.
   if (kind === 'keys-changed') return;
   const record = await core.load(userId);
   const b2Alerts = withoutAlerts(record?.b2Alerts, (alert) => alert.kind === kind && alert.key === key);
@@ -90,7 +90,7 @@ function provesSplit(pin: RosterPin, userId: string, { header: text, ct, sig }: 
   return !!known && known !== from.head;
 }
 
-/** The contact's pin, when the message proves that their server shows different lists. */
+/** Marks the contact's pin, and returns it, when the message proves that the server shows different rosters. */
 export async function noteSplitView(
   core: VaultCore,
   userId: string,
@@ -106,7 +106,10 @@ export async function noteSplitView(
   return marked;
 }
 
-/** Nobody could bring the account back if this device were lost. */
+/**
+ * Whether losing this device would mean losing the secret chats: no other device is listed, and there is no recovery
+ * key.
+ */
 export const loneWithoutKey = ({ v2, devices }: RosterPin): boolean =>
   !!v2 && devices.length === 1 && !v2.recovery;
 

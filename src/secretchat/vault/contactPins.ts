@@ -1,11 +1,14 @@
-// What this device holds of a contact's chain of rosters, as it is stored.
+// Loads and stores the pins of contacts.
 import { parseStoredPin } from '../../e2e/roster/pin';
 import type { RosterPin } from '../../e2e/roster/rosterTypes';
 import type { VaultCore } from './core';
 import type { SecretVaultRecord } from './record';
 import { pinKey } from './storeKeys';
 
-/** A pin that was stored and is gone counts as tampered with, never as none: none would trust the next identity. */
+/**
+ * A stored pin that has disappeared counts as tampered with, never as missing: without a pin, the next identity would
+ * be trusted.
+ */
 export async function pinFor(core: VaultCore, userId: string, contactId: string): Promise<RosterPin | null> {
   const text = await core.store.get(pinKey(userId, contactId));
   if (text !== null) return core.pinIn(text, contactId);
@@ -13,7 +16,7 @@ export async function pinFor(core: VaultCore, userId: string, contactId: string)
   return record?.pinIds.includes(contactId) ? parseStoredPin('', contactId, core.now()) : null;
 }
 
-/** Stores the pin, then whatever else changes in the record with it; gives the record as it now stands. */
+/** Stores the pin first, then the record with its changes; returns the new record. */
 export async function savePin(
   core: VaultCore,
   record: SecretVaultRecord,

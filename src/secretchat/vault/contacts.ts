@@ -1,4 +1,4 @@
-// Following a contact's chain of rosters, and the person's word where trust in it grows.
+// Follows contacts' chains of rosters, and asks the person before trust in a contact grows.
 
 import {
   type SafetyParty,
@@ -20,7 +20,10 @@ import type { VaultCore } from './core';
 import { certified, type SecretVaultRecord } from './record';
 import type { RepinOutcome, ReverifyStep, ScanVerdict } from './types';
 
-/** The contact's head as it was handed over for a first walk. Ids come from outside. */
+/**
+ * What is known of a contact before the first walk, from another device or the account's own messages. Reads own
+ * properties only, as ids come from outside.
+ */
 const seedOf = ({ seeds }: SecretVaultRecord, contactId: string): CarriedPin | undefined =>
   seeds && Object.hasOwn(seeds, contactId) ? seeds[contactId] : undefined;
 
@@ -61,7 +64,7 @@ export async function applyContactPage(
   await openPageAhead(page, core.clock);
   const result = applyRosterPage(pin, page, core.now(), contactId, seed);
   if (result.pin) {
-    // The pin is stored before its seed goes: whichever write is the last, the contact keeps what was known of it.
+    // The pin is stored before its seed is dropped: if the app ends in between, the contact's known identity is kept.
     const others = Object.entries(record.seeds ?? {}).filter(([id]) => id !== contactId);
     await savePin(core, record, contactId, result.pin, seed ? { seeds: Object.fromEntries(others) } : {});
   }
@@ -96,7 +99,9 @@ async function safetyFor(
   return parties && safetyNumber(...parties);
 }
 
-/** Null for a pin that a scan can't settle. It does settle a friend's new identity, as a comparison does. */
+/**
+ * Null for a pin that a scan can't settle. A scan does settle a friend's new identity, just as comparing numbers does.
+ */
 async function scanParties(
   core: VaultCore,
   record: SecretVaultRecord | null,
@@ -132,7 +137,7 @@ export async function verifyByScan(
   return { result: 'verified', pin: verified };
 }
 
-// The person's word.
+// The person's decisions.
 
 async function mutatePin(
   core: VaultCore,

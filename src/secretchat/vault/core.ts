@@ -25,7 +25,7 @@ export interface VaultSetup {
 export interface LastAdded {
   readonly userId: string;
   readonly aikPub: string;
-  /** Of the head before it was added. */
+  /** The epoch of the head before the device was added. */
   readonly epoch: number;
   readonly device: RosterDevice;
   readonly at: number;
@@ -38,14 +38,14 @@ export class VaultCore {
 
   run: VaultRun | null = null;
   lastAdd: LastAdded | null = null;
-  /** The person agreed to leave; what follows at once asks nothing more. */
+  /** The person has agreed to leave, so deleting the keys right after that asks nothing more. */
   leaveOk: { readonly userId: string; readonly at: number } | null = null;
-  /** Accounts whose held mark is known to be stored. */
+  /** Accounts whose `heldKey` mark is known to be stored. */
   readonly held = new Set<string>();
   /** When an account was signed up on this phone. */
   readonly signedUpHere = new Map<string, number>();
   readonly keychains = new Map<string, KeychainWalk>();
-  /** A new hidden key whose publisher has yet to show that it handed on the one before. */
+  /** By account: a new hidden key whose publisher has yet to show that it handed on the one before. */
   readonly pendingJudge = new Map<string, { readonly hkId: string; readonly prevHkId: string }>();
   readonly restores = new Map<string, RestoreRun>();
   /** The recovery key that is being shown. */
@@ -60,9 +60,9 @@ export class VaultCore {
   >();
 
   #last: Promise<unknown> = Promise.resolve();
-  /** The text last read and what it says: most steps read the same record again. */
+  /** Cache of the record last read: most steps read the same one again. */
   #read: { readonly text: string; readonly record: SecretVaultRecord } | null = null;
-  /** The same for the contacts whose messages are being read. A long chain makes a long text. */
+  /** Cache of the contacts' pins last read, by contact: a long chain makes a long text. */
   readonly #pins = new Map<string, { readonly text: string; readonly pin: RosterPin }>();
 
   constructor({ store, confirm, clock = systemClock }: VaultSetup) {
@@ -75,7 +75,7 @@ export class VaultCore {
     return this.clock.now();
   }
 
-  /** One thing after another, over all accounts. A failure is its caller's alone. */
+  /** Runs the steps of all accounts one after another. Only the caller sees a failure; the queue goes on. */
   serial<T>(work: () => T | Promise<T>): Promise<T> {
     const done = this.#last.then(work);
     this.#last = done.catch(() => {});
@@ -114,7 +114,7 @@ export class VaultCore {
     return pin;
   }
 
-  /** This phone never makes an identity silently for the account again. */
+  /** Marks the account as known to this phone, which then never makes an identity for it silently. */
   async markHeld(userId: string): Promise<void> {
     if (this.held.has(userId)) return;
     await this.store.set(heldKey(userId), '1');
@@ -126,7 +126,7 @@ export class VaultCore {
     return (await this.store.get(heldKey(userId))) === null;
   }
 
-  /** Drops what memory holds of the secrets of any record. */
+  /** Drops all cached secrets, whichever account they belong to. */
   forgetSecrets(): void {
     this.#read = null;
     forgetDerivedKeys();

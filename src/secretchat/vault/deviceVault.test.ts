@@ -19,7 +19,7 @@ test('the phone knows for which accounts it holds keys, also after a damaged lis
   expect(await store.accounts()).toEqual([]);
 });
 
-test('what the phone has read once it knows, and what it could not write it does not', async () => {
+test('values that were read are cached, and values that could not be written are not', async () => {
   const secure = createFakeSecureStore({ 'rozerivu.secret.pin.a.b': 'old' });
   const store = createVaultStore(secure);
   expect(await store.get('pin.a.b')).toBe('old');

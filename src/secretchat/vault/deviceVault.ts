@@ -1,4 +1,4 @@
-// The one vault over the secure store of a phone. Its questions reach whoever can show them.
+// The one vault over a phone's secure store. Its questions go to the function given to `setConfirm`.
 import { secretLabelOf } from '../../e2e/labels';
 import type { Device } from '../../platform/device';
 import { askToLast, type SecureStore } from '../../platform/secureStore';
@@ -19,19 +19,19 @@ function readAccounts(text: string | null): string[] {
   }
 }
 
-/** Keeps a list of the accounts with keys on this phone, for a phone that nobody is signed in to. */
+/** Also keeps a list of the accounts with keys on this phone, which can be read while nobody is signed in. */
 export function createVaultStore(
   store: SecureStore,
   beforeFirstKey: () => void = () => {},
 ): SecretVaultStore & { accounts(): Promise<readonly string[]> } {
   const accounts = async () => readAccounts(await store.get(ACCOUNTS).catch(() => null));
   /**
-   * What was read or written last: each message needs the same few, and unsealing them takes longer than the message.
-   * Nobody else writes to them as long as the app runs.
+   * Cache of the values last read or written: each message needs the same few, and unsealing them takes longer than
+   * opening the message. Nothing else writes to them while the app runs.
    */
   const known = new Map<string, Promise<string | null>>();
 
-  /** Ends as the reading or writing does; after a failure the store is asked again. */
+  /** Caches a value while it is read or written; after a failure the store is asked again. */
   function keep<T>(key: string, doing: Promise<T>, textOf: (done: T) => string | null): Promise<T> {
     if (known.size >= KNOWN_MAX) known.clear();
     const text = doing.then(textOf);
@@ -68,7 +68,7 @@ export interface DeviceVault {
   readonly vault: SecretVault;
   /** The accounts with keys on this phone. */
   accounts(): Promise<readonly string[]>;
-  /** Takes whoever can ask the person; null when they no longer can. Without anybody to ask there is no consent. */
+  /** Sets the function that asks the person; null removes it. Without one, every question counts as declined. */
   setConfirm(confirm: SecretConfirm | null): void;
 }
 
@@ -92,14 +92,14 @@ function openVault(secureStore: SecureStore): DeviceVault {
 
 const opened = new WeakMap<SecureStore, DeviceVault>();
 
-/** The same for everybody: two vaults over one store would not see what the other has written. */
+/** One vault for each store: two over the same one would not see what the other has written. */
 export function vaultOn(secureStore: SecureStore): DeviceVault {
   const vault = opened.get(secureStore) ?? openVault(secureStore);
   opened.set(secureStore, vault);
   return vault;
 }
 
-/** How the phone names itself in a roster. Its model is asked for before somebody needs it. */
+/** How this phone names itself in a roster. The model is looked up ahead, as the name must be ready at once. */
 export function secretDeviceOf(device: Pick<Device, 'modelName'>): () => SecretDeviceInfo {
   let model: string | null = null;
   device.modelName().then(

@@ -42,11 +42,11 @@ for (const v2 of [false, true]) {
   });
 }
 
-test('a change that the line swallowed goes out later, but none that the person takes for failed', async () => {
+test('a change lost with the connection is sent later, unless the person takes it for failed', async () => {
   const { ana, tablet, pass } = await people();
   const removal = await ana.vault.removeDevice('ana', await sdIdOf(tablet));
   expect(await ana.vault.heldNext('ana')).toEqual(removal);
-  // While it may still land, nothing else is signed on the same head.
+  // While the removal may still land, nothing else is signed on the same head.
   await ana.vault.recoveryBegin('ana');
   expect(await ana.vault.recoverySave('ana')).toBeNull();
   expect(await ana.publish(await ana.vault.heldNext('ana'))).toBeNull();
@@ -76,7 +76,7 @@ test('a recovery key whose answer was lost counts as saved once the account list
   ana.vault.recoveryEnd('ana');
   ana.ask('secret-roster-publish', 'secret-result', frame);
   await ana.sync();
-  // It is told until it was read, whatever becomes of the app.
+  // The outcome is told until the person has read it, even after a restart of the app.
   const again = phone('ana', 'Phone', ana.store);
   expect(await again.vault.recoveryFate('ana')).toBe('saved');
   expect(await again.vault.recoveryFate('ana')).toBe('saved');

@@ -88,7 +88,7 @@ export async function removeDevice(
   return publishWithout(core, next, idsOf(next.toRemove));
 }
 
-/** Once this device no longer speaks for the account, it can't tell, and counts them all. */
+/** The removals that have not landed; all of them when this device no longer speaks for the account and can't tell. */
 export async function removalsLeft(core: VaultCore, userId: string): Promise<readonly ListedSecretDevice[]> {
   const record = await core.load(userId);
   const toRemove = record?.toRemove ?? [];
@@ -97,7 +97,7 @@ export async function removalsLeft(core: VaultCore, userId: string): Promise<rea
   return toRemove.filter(({ sdId }) => listed.has(sdId));
 }
 
-/** The person knows that they stay. */
+/** Stops trying to remove the devices; the person knows that they stay. */
 export async function giveUpRemovals(core: VaultCore, userId: string): Promise<void> {
   const record = await core.load(userId);
   if (record?.toRemove) await core.save({ ...record, toRemove: undefined });
@@ -119,8 +119,8 @@ export async function removeSelf(
 // Changes that never landed.
 
 /**
- * Whether a change may still go out by itself, long after it was signed. Not one that the person takes for failed, such
- * as a recovery key that they threw away; not this phone's leaving; and not a newcomer that has given up.
+ * Whether a change may still be sent by itself, long after it was signed. That excludes a new recovery key, which the
+ * person takes for failed and threw away; this phone's own removal; and an old newcomer, which has given up.
  */
 function mayStillGo({ key, at = 0 }: SignedSuccessor, record: IdentityHolder, now: number): boolean {
   const { devices, v2 } = record.ownPin;
@@ -132,8 +132,8 @@ function mayStillGo({ key, at = 0 }: SignedSuccessor, record: IdentityHolder, no
 }
 
 /**
- * A signed change that never landed and may still be sent, or a removal that is still to be done; what may not be
- * sent is marked as refused.
+ * The next change to send without asking: a signed one that never landed, or a removal that is still to be done. A
+ * signed change that may no longer be sent is marked as refused.
  */
 export async function heldNext(core: VaultCore, userId: string): Promise<RosterPublication | null> {
   const record = await core.load(userId);
@@ -150,7 +150,7 @@ export async function heldNext(core: VaultCore, userId: string): Promise<RosterP
 
 // Lost devices.
 
-/** A new identity that keeps these devices, with everything that they need to follow. */
+/** A new identity for the kept devices, with everything that they need to follow. */
 function resetWithout(
   core: VaultCore,
   record: IdentityHolder,
@@ -242,7 +242,7 @@ export async function lostOrStolen(
   return claimed(reset);
 }
 
-/** The devices that the person reported and the account still lists: nobody knows whether the server heard of it. */
+/** The devices that the person reported as lost and the account still lists: the server may not have got the report. */
 export async function heldLost(core: VaultCore, userId: string): Promise<readonly string[]> {
   const record = await core.load(userId);
   if (!certified(record) || disowned(record)) return [];

@@ -1,5 +1,5 @@
-// What the person last said in each chat on forwarding out of it. The message that says it may be one of many that
-// nobody has loaded since.
+// Whether the person last allowed forwarding out of each chat. It is stored because the message that says so may be too
+// old to be loaded.
 import type { VaultCore } from './core';
 import type { ForwardingWord } from './types';
 

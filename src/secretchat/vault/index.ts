@@ -1,6 +1,6 @@
-// The one holder of this phone's secret-chat keys, as everybody outside of it knows it. It answers with public values,
-// signatures, sealed frames and short verdicts, never with a private key. A refusal or a declined question is null
-// unless told otherwise. What each step does stands in the file of its concern.
+// The only holder of this phone's secret-chat keys, as the rest of the app sees it. It returns public values,
+// signatures, sealed frames and short verdicts, never a private key. Null means a refusal or a declined question unless
+// stated otherwise. Each step is documented in the file of its concern.
 import * as alerts from './alerts';
 import { pinFor } from './contactPins';
 import * as contacts from './contacts';
@@ -25,7 +25,7 @@ import * as seals from './seals';
 import { state } from './view';
 import { wipe } from './wipe';
 
-/** Each waits for its turn: the vault does one thing after another. */
+/** Steps that the vault runs one at a time, in the order of the calls. */
 const inTurn = {
   // This device and its account.
   state,
@@ -116,7 +116,7 @@ const inTurn = {
   dismissNudge: alerts.dismissNudge,
 };
 
-/** These do at once what they do, or take turns of their own. */
+/** Steps that run at once, or queue their parts themselves. */
 const atOnce = {
   pin: pinFor,
   endRun,

@@ -1,5 +1,5 @@
-// Gathers the account's older hidden keys from the bundles that its devices leave on the server. Each step answers one
-// request of the walk; other work of the vault goes on between them.
+// Collects the account's older hidden keys from the bundles that its devices leave on the server. Each step takes the
+// response to one request; other work of the vault runs in between.
 import { wipe } from '../../e2e/bytes';
 import type { HkBundle } from '../../e2e/devices/hiddenKeys';
 import {
@@ -26,11 +26,11 @@ const JUDGED_MAX = 256;
 
 export interface KeychainWalk {
   readonly steps: KeychainSteps;
-  /** A new key whose publisher has to show that it handed on the one before. */
+  /** A new hidden key whose publisher has to show that it handed on the one before. */
   judge?: { readonly hkId: string; readonly prevHkId: string };
 }
 
-/** Keys that arrived while the walk went on survive it. */
+/** Merges the result of a walk into the stored keychain, which may have got new keys meanwhile. */
 export function mergeKeychain(stored: Keychain, walked: Keychain): Keychain {
   const current = stored.current ?? walked.current;
   const cache = { ...walked.cache, ...stored.cache };

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { liveThrough } from './doubles/lives';
 
-// LIVES=500 goes through as many.
+// `LIVES=500` runs that many seeds.
 const lives = Number(process.env.LIVES) || 4;
 
 test.each(Array.from({ length: lives }, (_, seed) => seed))(

@@ -30,7 +30,10 @@ export async function messageContext(
   };
 }
 
-/** Whether this device may write in the account's name; a change made elsewhere needs the person's yes first. */
+/**
+ * Whether this device may write in the account's name. After another device has changed the identity, the person must
+ * confirm that first.
+ */
 function maySign(
   record: SecretVaultRecord | null,
 ): record is SecretVaultRecord & { readonly ownPin: RosterPin } {
@@ -38,7 +41,7 @@ function maySign(
   return certified(record) || (awaitingListed(record) && !!record.awaitingKey.ok && !record.awaitingKey.no);
 }
 
-/** Whether the header says who writes to whom just as the two pins do. */
+/** Whether the header names the same identities, rosters and devices as the two pins. */
 function fitsPins({ from, to, version, audience }: SecretHeader, own: RosterPin, peer: RosterPin): boolean {
   if (from.aikPub !== own.aikPub || from.epoch !== own.epoch) return false;
   if (to.aikPub !== peer.aikPub || to.epoch !== peer.epoch) return false;

@@ -1,4 +1,4 @@
-// Hidden keys that this device made or was given, until the own chain shows what became of them.
+// Hidden keys that this device made or was given, until the account's own chain shows what became of them.
 import { wipe } from '../../e2e/bytes';
 import { hkFromSecret } from '../../e2e/devices/hiddenKeys';
 import { addCached, emptyKeychain, type Keychain, setCurrent } from '../../e2e/devices/keychain';

@@ -34,7 +34,7 @@ import type { PublishedKeys, RosterPublication } from './types';
 
 const SIGNED_MAX = 8;
 
-/** Names what a change leads to: these devices and this recovery key, whatever their order and labels. */
+/** Identifies a change by its result: the devices, whatever their order and labels, and the recovery key. */
 export const nextKey = (devices: readonly RosterDevice[], recPub: string | null): string =>
   JSON.stringify([devices.map((device) => device.sdId).sort(), recPub]);
 
@@ -74,7 +74,9 @@ export async function keepSigned(
   await core.save({ ...record, signedNext: appended(others, entry, SIGNED_MAX) });
 }
 
-/** What was signed on the current head never goes out again by itself, and stands in no other change's way. */
+/**
+ * Marks the change signed on the current head as refused: it is never sent again by itself, and blocks no other change.
+ */
 export function withRefused(record: SecretVaultRecord): SecretVaultRecord {
   const { ownPin, signedNext, pendingHks } = record;
   if (!ownPin || ownPin.partial) return record;
@@ -102,7 +104,7 @@ export const hashOf = ({ roster }: SignedRoster): string => rosterHash(decodeB64
 
 // Handing keys on.
 
-/** The older hidden keys, for everybody who has the new one. */
+/** The older hidden keys, sealed to the new one of this roster. */
 export function bundleOf(
   { userId, hk }: SecretRosterV2,
   keychain: Keychain | undefined,
@@ -125,7 +127,7 @@ export const sealsFor = (
     return { sdId, seal: sealKeySeal(bind, xPub, contents) };
   });
 
-/** The retained keys that this device has opened, so that the server can let go of them. */
+/** The retained keys that this device has opened, so that the server can drop them. */
 export function openedRetained(
   core: VaultCore,
   userId: string,
@@ -158,7 +160,7 @@ export interface RosterChange {
   readonly anchor?: AnchorBlock;
   /** From version 1: there is no older hidden key to hand on. */
   readonly upgrade?: boolean;
-  /** False for a device that leaves. */
+  /** False when this device leaves: it must not keep the new hidden key. */
   readonly keepHk?: boolean;
 }
 
@@ -188,7 +190,7 @@ function planNext(record: IdentityHolder, change: RosterChange, asked: RecoveryE
   const before = v2?.recovery ?? null;
   const base = { userId, aikPub, epoch, prevHash, linkedStart: false, restoredStart: false, devices };
   if (devices.length === 0) {
-    // The recovery key stays, so that somebody can come back.
+    // The recovery key stays on the roster, so that the account can be restored later.
     const roster = { ...base, hk: null, recovery: asked };
     return { roster, secret: null, rotates: false, anchor: null, dropsRecovery: false };
   }

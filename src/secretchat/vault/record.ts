@@ -30,25 +30,25 @@ export interface DeviceSecrets {
   readonly edSk: string;
 }
 
-/** A hidden key made for a roster that has not been seen to land. */
+/** A hidden key made for a roster that is not known to have landed. */
 export interface PendingHk {
-  /** Of the roster that introduces it. */
+  /** The epoch of the roster that introduces the key. */
   readonly epoch: number;
   readonly hkPub: string;
   readonly sk: string;
   readonly frame: RosterPublication | LostReset | RestoreFrame;
-  /** Absent for the identity that the own pin has. */
+  /** Absent when the key belongs to the own pin's identity. */
   readonly aikPub?: string;
   readonly prevHash?: string;
   readonly anchor?: AnchorBlock;
   readonly refused?: boolean;
 }
 
-/** A successor that this device signed for a head. It signs no other one until that is refused. */
+/** A successor that this device signed for a head. It signs no other one for that head until this one is refused. */
 export interface SignedSuccessor {
   readonly aikPub: string;
   readonly prevHash: string;
-  /** What the change leads to: see `nextKey`. */
+  /** Identifies the change by its result: see `nextKey`. */
   readonly key: string;
   readonly frame: RosterPublication;
   /** When it was signed. */
@@ -63,7 +63,7 @@ export interface IdentityKeeping {
   readonly hk?: Keychain;
   readonly anchor?: AnchorBlock;
   readonly pendingHks?: readonly PendingHk[];
-  /** A hidden key that came with the identity, until the own roster says what it is. */
+  /** A hidden key that came with the identity, until the own roster shows whether it is the current one. */
   readonly joinHk?: string;
 }
 
@@ -98,9 +98,9 @@ interface AwaitedKey {
 interface RestoreSeed {
   readonly pin: RosterPin;
   readonly at: number;
-  /** Set when the restore has landed. */
+  /** Deadline for seeding contacts, set when the restore has landed. */
   readonly until?: number;
-  /** By contact: when the message was sent that made the seed. */
+  /** By contact: when the message was sent from which the seed was made. */
   readonly seeded?: Readonly<Record<string, number>>;
 }
 
@@ -126,7 +126,7 @@ export interface SecretVaultRecord extends DeviceSecrets, IdentityKeeping {
   /** Own devices that must never be listed again. */
   readonly burnedSdIds?: readonly string[];
   readonly walkFromCertified?: boolean;
-  /** Devices added after this epoch, other than these, have not been answered for. */
+  /** The person has yet to answer for devices added after `epoch`, except those in `sdIds`. */
   readonly alertAck?: {
     readonly aikPub: string;
     readonly epoch: number;
@@ -134,17 +134,17 @@ export interface SecretVaultRecord extends DeviceSecrets, IdentityKeeping {
   };
   /** This device is listed under a new identity whose key it does not hold yet. */
   readonly awaitingKey?: AwaitedKey;
-  /** Identities that the person did not make. */
+  /** Identities that the person said they did not make. */
   readonly keysChangedNo?: readonly string[];
   readonly b2Alerts?: readonly SecretAlert[];
   readonly certifiedAt?: number;
   readonly nudgeDismissed?: boolean;
-  /** The recovery key that was last to be saved, until the person has heard what became of it. */
+  /** The last recovery key that the person set out to save, until they have heard what became of it. */
   readonly recoveryInDoubt?: { readonly recPub: string; readonly fate?: RecoveryFate };
   /** Devices that the person took off, until the account no longer lists them. */
   readonly toRemove?: readonly ListedSecretDevice[];
   readonly restoreSeed?: RestoreSeed;
-  /** The person's own, by contact. */
+  /** Whether the person allows forwarding out of each chat, by contact. */
   readonly forwardingWords?: readonly (readonly [string, ForwardingWord])[];
 }
 
@@ -154,7 +154,7 @@ type Maybe<T> = T | null | undefined;
 
 export const secretBytes = (secret: string) => fromB64(secret, 32, 'secret');
 
-/** Deriving costs a curve multiplication or two, and every step asks again. */
+/** Derived keys are cached: deriving them costs a curve multiplication or two, and every step needs them. */
 const DERIVED_MAX = 16;
 const deviceKeys = new Map<string, SecretDeviceKeys>();
 const identityKeys = new Map<string, string>();
@@ -174,7 +174,7 @@ export function forgetDerivedKeys(): void {
   identityKeys.clear();
 }
 
-/** Shared by all callers: never wipe them. */
+/** Returns cached keys, shared by all callers: never wipe them. */
 export const keysOf = ({ xSk, edSk }: DeviceSecrets): SecretDeviceKeys =>
   derivedOnce(deviceKeys, xSk + edSk, () => secretDeviceKeysFrom(secretBytes(xSk), secretBytes(edSk)));
 
@@ -219,10 +219,10 @@ export const holdsAik = (record: Maybe<SecretVaultRecord>): record is IdentityHo
   record.ownPin.aikPub === aikPub(record.aikSk) &&
   listsIn(record.ownPin, record);
 
-/** Whether nothing about the pin is open but, perhaps, a change of identity. */
+/** Whether the pin is complete and trusted; a change of identity may still be pending. */
 const isWhole = ({ tampered, partial, floor }: RosterPin): boolean => !tampered && !partial && !floor;
 
-/** This device speaks for the account. */
+/** Whether this device speaks for the account. */
 export function certified(record: Maybe<SecretVaultRecord>): record is IdentityHolder {
   if (!record?.aikSk || !record.ownPin || !isWhole(record.ownPin)) return false;
   if (record.ownPin.aikPub !== aikPub(record.aikSk)) return false;
@@ -232,7 +232,7 @@ export function certified(record: Maybe<SecretVaultRecord>): record is IdentityH
 
 export type AwaitingRecord = SecretVaultRecord & Required<Pick<SecretVaultRecord, 'awaitingKey' | 'ownPin'>>;
 
-/** Another device replaced the identity and kept this one, which has yet to get the new key. */
+/** Whether another device replaced the identity and kept this one, which has yet to get the new key. */
 export const awaitingListed = (record: Maybe<SecretVaultRecord>): record is AwaitingRecord =>
   !!record?.awaitingKey &&
   !!record.ownPin &&
@@ -253,13 +253,13 @@ export const knewIdentity = (record: SecretVaultRecord): boolean =>
   record.pendingKind === 'restore' ||
   (record.retired ?? []).some((entry) => !!entry.aikSk && (!entry.pending || !!entry.link));
 
-/** The person said that they did not make the current identity. */
+/** Whether the person said that they did not make the current identity. */
 export const disowned = ({ ownPin, keysChangedNo = [] }: SecretVaultRecord): boolean =>
   !!ownPin && keysChangedNo.includes(ownPin.aikPub);
 
 /**
- * The place in `retired` of an identity that may return: the account moved away from it without its word. -1 when
- * there is none.
+ * The index in `retired` of an identity that may return, as the account left it without its signed link; -1 when there
+ * is none.
  */
 export function restorable({ aikSk, ownPin, retired = [] }: SecretVaultRecord): number {
   const from = ownPin?.pendingChange?.fromAikPub;
@@ -272,7 +272,7 @@ export function restorable({ aikSk, ownPin, retired = [] }: SecretVaultRecord): 
 const listsAlone = (pin: Maybe<RosterPin>, secrets: DeviceSecrets): boolean =>
   !!pin && !pin.partial && pin.devices.length === 1 && listsIn(pin, secrets);
 
-/** The account's identity lives on this device alone. */
+/** Whether no other device has the account's identity. */
 export function soleDevice(record: SecretVaultRecord): boolean {
   const { ownPin, heldOwnPin } = record;
   const mine = aikPub(record.aikSk);
@@ -282,16 +282,16 @@ export function soleDevice(record: SecretVaultRecord): boolean {
   return !!displaced && listsAlone(displaced.pin, displaced);
 }
 
-// Keys that were in use.
+// Retired keys.
 
 const RETIRED_MAX = 8;
 const BURNED_MAX = 64;
 
-/** Appends at most so many of the newest. */
+/** Appends the item, and keeps the newest `max`. */
 export const appended = <T>(list: readonly T[] | undefined, item: T, max: number): readonly T[] =>
   [...(list ?? []), item].slice(-max);
 
-/** The earlier ones keep their place; the newest stay. */
+/** Appends the ids that are not in the list yet, and keeps the newest `max`. */
 export const joined = (
   list: readonly string[] | undefined,
   more: readonly string[],
@@ -332,7 +332,7 @@ export function retirePending(record: SecretVaultRecord, now: number): SecretVau
   return withoutPending(retire(record, entry, now));
 }
 
-/** Whether the identity that was asked for lists the device; one of version 2 never counts. */
+/** Whether the first roster of the requested identity lists the device. Always false for a roster of version 2. */
 export const requestLists = ({ pendingRequest, userId }: SecretVaultRecord, sdId: string): boolean =>
   !!pendingRequest &&
   !!orNull(() =>

@@ -52,7 +52,7 @@ export async function recoverySave(core: VaultCore, userId: string): Promise<Ros
   const { recPub, recAuthPub, anchorKey } = keys;
   let frame: RosterPublication | null = null;
   try {
-    // From the person's yes on somebody relies on the key, even if the app ends at that moment.
+    // Stored before the question: once the person says yes, they rely on the key, even if the app ends at that moment.
     await noteDoubt(core, userId, { recPub });
     if (!(await core.asks({ kind: 'recovery-save', replace: v2!.recovery !== null }))) return null;
     // The sheet may have been closed, or shown another key, while the question stood.
@@ -76,7 +76,7 @@ export async function recoverySave(core: VaultCore, userId: string): Promise<Ros
     });
     return frame;
   } finally {
-    // An earlier key may still be in doubt.
+    // Nothing was signed, so the earlier note returns: another key may still be in doubt.
     if (!frame) await noteDoubt(core, userId, record.recoveryInDoubt);
     zeroRecovery(keys);
   }
@@ -94,8 +94,8 @@ export async function recoverySaved(core: VaultCore, userId: string): Promise<bo
 }
 
 /**
- * After a fresh sync of the own roster: what became of the recovery key that was last to be saved. Makes sure that
- * a key which was not saved never is. Null when none is in doubt.
+ * What became of the recovery key that was last to be saved; null when none is in doubt. Call it after a fresh sync of
+ * the own roster. Makes sure that a key reported as not saved can't be saved later.
  */
 export async function recoveryFate(core: VaultCore, userId: string): Promise<RecoveryFate | null> {
   const record = await core.load(userId);
@@ -110,7 +110,7 @@ export async function recoveryFate(core: VaultCore, userId: string): Promise<Rec
   return fate;
 }
 
-/** The person has heard of it. */
+/** The person has read what became of the key. */
 export const recoveryFateRead = (core: VaultCore, userId: string): Promise<void> =>
   noteDoubt(core, userId, undefined);
 

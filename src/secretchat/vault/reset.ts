@@ -1,4 +1,4 @@
-// Starting the account's secret chats afresh, and this device's word against a reset that somebody else asked for.
+// Starts the account's secret chats fresh, and signs this device's veto against a reset that somebody else requested.
 import { b64u, wipe } from '../../e2e/bytes';
 import { SecretError } from '../../e2e/errors';
 import { aikPubOf, generateAik } from '../../e2e/keys';

@@ -1,4 +1,5 @@
-// Keys that this account's devices seal to one another, and the person's word on an identity that another device made.
+// Keys that this account's devices seal to one another, and the person's answer about an identity that another device
+// made.
 import { b64u, wipe } from '../../e2e/bytes';
 import { hkFromSecret, type KeySealResult, openKeySeal } from '../../e2e/devices/hiddenKeys';
 import { addCached, emptyKeychain, heldHk, holds, setCurrent } from '../../e2e/devices/keychain';
@@ -26,10 +27,10 @@ import type { SealForDevice } from './types';
 
 const SEALS_MAX = 64;
 
-/** As the server hands it over. */
+/** A key seal as the server delivers it. */
 interface IncomingSeal {
   readonly seal: string;
-  /** The identity and epoch of the roster that it came with. */
+  /** The identity and epoch of the roster that the seal came with. */
   readonly aikPub: string;
   readonly epoch: number;
   readonly hkId: string;
@@ -62,7 +63,7 @@ function hkBefore(pin: RosterPin, epoch: number): string | null {
   return before && after && before !== after ? hkIdOf(before) : null;
 }
 
-/** Takes the key of an identity that another device made, unless the person said that it was not theirs. */
+/** Takes the key of an identity that another device made, unless the person said that they did not make it. */
 function leaveAwaiting(
   core: VaultCore,
   awaiting: AwaitingRecord,
@@ -170,7 +171,7 @@ export async function resealFor(
   return sealed!;
 }
 
-/** Without `aikPub` the answer is about the latest change. */
+/** Stores whether the person changed the keys themselves; without `aikPub`, the answer is about the latest change. */
 export async function answerKeysChanged(
   core: VaultCore,
   userId: string,
@@ -181,7 +182,7 @@ export async function answerKeysChanged(
   if (!record) return;
   const { awaitingKey, ownPin, b2Alerts = [], keysChangedNo = [] } = record;
   const open = b2Alerts.filter(({ kind }) => kind === 'keys-changed').map(({ key }) => key);
-  // One yes must not wave through changes that the person has not seen.
+  // One yes must not confirm several changes, as the person may not have seen all of them.
   if (yes && !aikPub && open.length > 1) return;
   const target = aikPub ?? open.at(-1) ?? awaitingKey?.aikPub ?? ownPin?.aikPub;
   if (!target) return;

@@ -15,7 +15,7 @@ export const accountKey = (userId: string): string => ACCOUNT + inKey(userId);
 export const accountInKey = (key: string): string | null =>
   key.startsWith(ACCOUNT) ? fromKey(key.slice(ACCOUNT.length)) : null;
 
-/** Says that this phone once knew an identity of the account. It is never deleted. */
+/** The key of a mark that this phone once knew an identity of the account. The mark is never deleted. */
 export const heldKey = (userId: string): string => `held.${inKey(userId)}`;
 
 export const pinKey = (userId: string, contactId: string): string =>

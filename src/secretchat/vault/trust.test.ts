@@ -29,7 +29,7 @@ async function friends() {
 const recordOf = async ({ store, userId }: Phone): Promise<SecretVaultRecord> =>
   JSON.parse((await store.get(accountKey(userId)))!);
 
-test('a contact whose server told stories is trusted again only after a look at the whole chain and a yes', async () => {
+test('a contact marked as tampered with is trusted again only after a walk over the whole chain and a yes', async () => {
   const { ana, ben } = await friends();
   for (let i = 0; i < 18; i++) await saveRecoveryKey(ana);
   const page = ben.pageOf('ana', {});
@@ -54,7 +54,7 @@ test('a contact whose server told stories is trusted again only after a look at 
   expect((await ben.vault.pin('ben', 'ana'))?.tampered).toBeUndefined();
 });
 
-test('a friend’s signed message convicts the server of showing two lists, an honest one does not', async () => {
+test('a friend’s signed message proves that the server shows two rosters, and an honest one proves nothing', async () => {
   const { ana, ben, clock } = await friends();
   const honest = await write(ana, 'ben', 'Hello', clock.now());
   expect(await ben.vault.noteSplitView('ben', 'ana', honest)).toBeNull();
@@ -97,7 +97,7 @@ test('after a restore the account’s own messages tell who a contact was, not t
   expect(await fresh.vault.restoreSeedContext('ana')).not.toBeNull();
   const seeded = [theirs, latest, old].map((message) => fresh.vault.seedContact('ana', 'ben', message));
   expect(await Promise.all(seeded)).toEqual([false, true, false]);
-  // Somebody else answers in the contact's place.
+  // An impostor's identity is shown in the contact's place.
   const impostor = createPhones().phone('ben');
   await impostor.setUp();
   const swapped = await fresh.vault.applyContactPage('ana', 'ben', impostor.pageOf('ben', {}));

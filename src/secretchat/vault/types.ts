@@ -27,7 +27,7 @@ export type SecretConfirmRequest =
   | ({
       readonly kind: 'approve';
       readonly fingerprint: readonly string[];
-      /** Empty when this device's record could not be read. */
+      /** This device's fingerprint; empty when its record could not be read. */
       readonly own: readonly string[];
       readonly via: ApprovalWay;
     } & SecretDeviceInfo)
@@ -85,15 +85,14 @@ export type SecretVaultView =
       readonly epoch: number;
       readonly fingerprint: readonly string[];
       readonly devices: readonly ListedSecretDevice[];
-      /** The only device of the account. */
+      /** This is the account's only device. */
       readonly sole?: true;
       /** The person said that they did not make the current identity. */
       readonly disowned?: true;
-      /** Another device made it, and the person has yet to say whether that was them. */
+      /** Another device made the current identity, and the person has yet to say whether that was them. */
       readonly inQuestion?: true;
       readonly v2?: true;
       readonly headHkId?: string;
-      /** The account has one. */
       readonly recoveryKey?: true;
       /** The account has a recovery key whose anchor never reached this device: ask for the key seals. */
       readonly lacksAnchor?: true;
@@ -105,7 +104,7 @@ export type SecretVaultView =
       /** The account's first identity was asked for and has not been seen to land. */
       readonly pendingSetup?: true;
       readonly fingerprint: readonly string[];
-      /** It holds the identity, but what the server shows of the account does not add up. */
+      /** This device holds the identity, but what the server shows of the account does not add up. */
       readonly red?: true;
       /** Another identity took the account over; this device keeps the old one in case it returns. */
       readonly displaced?: true;
@@ -141,7 +140,7 @@ export interface IdentityPublication extends SignedRoster {
 }
 
 export interface SecretResetRequest extends IdentityPublication {
-  /** The old identity's word for the new one. */
+  /** The old identity's signed link to the new one. */
   readonly link?: string;
 }
 
@@ -169,7 +168,7 @@ export interface LostReset extends SecretResetRequest {
   readonly revokeSdIds: readonly string[];
   /** The own head that the reset replaces; not sent. */
   readonly prevHash: string;
-  /** Not sent. */
+  /** Not sent to the server. */
   readonly aikPub: string;
 }
 
@@ -177,7 +176,7 @@ export interface RestoreFrame extends SecretResetRequest {
   readonly keys: PublishedKeys;
   readonly blob: string;
   readonly revokeSdIds: readonly string[];
-  /** Not sent. */
+  /** Not sent to the server. */
   readonly rosterHash: string;
   readonly recAuthSig: string;
 }
@@ -187,7 +186,7 @@ export interface RestoreFrame extends SecretResetRequest {
 export interface OwnPageResult {
   readonly events: readonly RosterEvent[];
   readonly needMore: boolean;
-  /** This page took the device off its identity. */
+  /** With this page, the device lost its place in the account. */
   readonly decertified: boolean;
   readonly state: SecretVaultView;
   readonly ask?: RosterAsk;
@@ -218,7 +217,7 @@ export interface ReverifyStep extends Partial<ChainHead> {
   readonly refused?: RepinOutcome;
 }
 
-/** Whom a message is between, as this device holds them. */
+/** The two accounts of a chat, as this device has them pinned. */
 export interface MessageContext {
   readonly sdId: string;
   readonly own: RosterPin | null;
@@ -227,11 +226,14 @@ export interface MessageContext {
 
 export interface HkContext {
   readonly held: readonly string[];
-  /** Every hidden key that the account ever listed. */
+  /** Ids of all hidden keys that the account ever listed. */
   readonly listed: readonly string[];
 }
 
-/** Whether messages may be forwarded out of a chat, by the server's time of the message that says so. */
+/**
+ * An author's choice whether messages may be forwarded out of a chat. `at` is the server's time of the message that
+ * says so.
+ */
 export interface ForwardingWord {
   readonly at: number;
   /** The author's time, which the author signed. */
@@ -249,9 +251,9 @@ export interface MessageKeyRequest {
 export type KeychainStep = { readonly begin: true } | { readonly answer: unknown };
 
 export interface KeychainOutcome extends Omit<KeychainResult, 'keychain'> {
-  /** More keys are held than before. */
+  /** This device holds more hidden keys than before. */
   readonly grew: boolean;
-  /** False asks for the key seals. */
+  /** False when this device lacks the current hidden key; then request the key seals. */
   readonly holdsHead: boolean;
 }
 
@@ -278,7 +280,7 @@ export type RestoreVerdict =
 
 export type RestorePageResult = { readonly ask: RosterAsk } | { readonly verdict: RestoreVerdict | null };
 
-/** What became of a recovery key whose publication got no answer. */
+/** What became of a recovery key whose publication got no response. */
 export type RecoveryFate = 'saved' | 'not-saved';
 
 // Linking another device.

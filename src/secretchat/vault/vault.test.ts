@@ -74,7 +74,7 @@ test('a scanned code verifies the contact only with the person’s yes', async (
   expect((await ana.vault.setVerified('ana', 'ben', false))?.verified).toBe(false);
 });
 
-test('a failed step holds up nobody, and a record that does not read says nothing of its content', async () => {
+test('a failed step does not block the next one, and the error of a damaged record does not quote it', async () => {
   const { phone } = createPhones();
   const ana = phone('ana');
   ana.store.broken = true;

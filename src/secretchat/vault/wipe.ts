@@ -13,7 +13,7 @@ async function agrees(core: VaultCore, userId: string): Promise<boolean> {
   const { leaveOk } = core;
   core.leaveOk = null;
   if (leaveOk?.userId === userId && core.now() - leaveOk.at <= SECRET_PROVISION_TTL_MS) return true;
-  // A record that can't be read is still there to be lost.
+  // A record that can't be read still exists, so the person is asked before it is deleted.
   const record = await core.load(userId).catch(() => undefined);
   if (record === null) return true;
   const sole = !!record && !!orNull(() => soleDevice(record));
@@ -30,7 +30,7 @@ export async function wipe(core: VaultCore, userId: string): Promise<void> {
   for (const kept of [core.keychains, core.pendingJudge, core.lastOpenedRetained]) kept.delete(userId);
   const record = await core.load(userId).catch(() => null);
   if (record && knewIdentity(record)) await core.markHeld(userId).catch(() => {});
-  // The secrets go first: a pin that is left over says nothing that others don't know.
+  // Secrets are deleted first: a pin that is left over tells nothing that others don't know.
   await core.store.delete(accountKey(userId));
   core.forgetSecrets();
   await Promise.allSettled(

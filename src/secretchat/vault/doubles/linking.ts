@@ -1,6 +1,6 @@
 import type { Phone } from './phones';
 
-/** Both phones go through everything with which the second one joins; gives the refusal of the last step, or null. */
+/** Runs all steps by which the second phone joins; returns the refusal of the last one, or null. */
 export async function letIn(approver: Phone, newcomer: Phone, label = 'Tablet'): Promise<string | null> {
   const { userId } = approver;
   const from = approver.line.sessionId;
@@ -11,7 +11,7 @@ export async function letIn(approver: Phone, newcomer: Phone, label = 'Tablet'):
   return finishLetIn(approver, newcomer, answer!.hello);
 }
 
-/** From the newcomer's hello on, all ways of joining are the same. */
+/** Runs the steps after the newcomer's hello, which are the same for all ways of joining. */
 export async function finishLetIn(approver: Phone, newcomer: Phone, said: string): Promise<string | null> {
   const [from, to] = [approver.line.sessionId, newcomer.line.sessionId];
   const hello = await approver.vault.approveHello(to, said);

@@ -11,7 +11,7 @@ const PEOPLE = ['ana', 'ben'] as const;
 const PHONES_EACH_MAX = 4;
 const STEPS = 30;
 
-/** A new device hears of two earlier identities. */
+/** Most identity changes for each person: a new device is told of two earlier identities only. */
 const LOSSES_MAX = 2;
 
 const otherOf = (name: string): string => PEOPLE.find((other) => other !== name)!;
@@ -26,7 +26,7 @@ class Lives {
   readonly #owned = new Map<string, Phone[]>();
   readonly #written: Written[] = [];
   readonly #losses = new Map<string, number>();
-  /** What each person wrote down. */
+  /** The recovery code that each person wrote down. */
   readonly #codes = new Map<string, string>();
   readonly log: string[] = [];
 
@@ -53,7 +53,7 @@ class Lives {
     this.#phones.pass(1000 + this.roll(20_000));
   }
 
-  /** The app ends in the middle, after any of the writes to its store. */
+  /** Ends the app in the middle of an action, after any of the writes to its store. */
   async #dieWithin(phone: Phone, phones: Phone[]): Promise<string> {
     const { store } = phone;
     const { set, delete: remove } = store;
@@ -133,7 +133,7 @@ class Lives {
     return `restores on ${phones.length - 1}`;
   }
 
-  /** The frame may get lost, or its answer. */
+  /** Sends a frame. The frame may get lost, or its response. */
   async #send(phone: Phone, frame: object | null, type = 'secret-roster-publish'): Promise<string> {
     if (!frame) return 'nothing to send';
     const luck = this.roll(4);
@@ -145,7 +145,7 @@ class Lives {
     return (await phone.write(type, frame)) ?? 'ok';
   }
 
-  /** What an app does once it is connected. */
+  /** Does what an app does once it is connected. */
   async #prepare(phone: Phone) {
     const { userId, vault } = phone;
     await phone.sync();
@@ -193,7 +193,7 @@ class Lives {
     return `lets ${phones.indexOf(newcomer)} in: ${(await letIn(phone, newcomer, newcomer.label)) ?? 'ok'}`;
   }
 
-  /** Everybody is connected for a while, and nothing gets lost. */
+  /** Keeps everybody connected for a while, with nothing lost. */
   async settle(): Promise<void> {
     for (let round = 0; round < 3; round++) {
       for (const [name, phones] of this.#owned) {
@@ -215,7 +215,9 @@ class Lives {
     }
   }
 
-  /** What is wrong with what the phones can and can't read; nothing in a sound life. */
+  /**
+   * Lists lost trust, messages that a phone can't read though it should, and those that it can though it should not.
+   */
   async faults(): Promise<string[]> {
     const faults: string[] = [];
     for (const [name, phones] of this.#owned) {
@@ -239,7 +241,7 @@ class Lives {
   }
 }
 
-/** Gives the faults with everything that led to them. */
+/** Runs one random life; returns its faults, after the steps that led to them. */
 export async function liveThrough(seed: number): Promise<readonly string[]> {
   const lives = new Lives(seededDice(seed));
   try {

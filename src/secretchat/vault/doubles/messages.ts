@@ -82,7 +82,10 @@ async function open(phone: Phone, contactId: string, sent: Sent): Promise<Secret
   );
 }
 
-/** The text and what the reader is warned of, or why there is none. That a device has left since is no fault. */
+/**
+ * The text with its warnings, or the reason why there is none. Leaves out the warning that the sending device was
+ * removed since, which is no fault.
+ */
 export async function read(phone: Phone, contactId: string, sent: Sent): Promise<string> {
   const opened = await open(phone, contactId, sent);
   if (!opened.ok) return `(${opened.reason})`;

@@ -1,4 +1,4 @@
-// Phones of several people with their vaults, at the practice server. Its answers come at once, without a socket.
+// Phones of several people with their vaults, at the practice server, which responds at once, without a socket.
 import { Hub } from '../../../../practice-server/hub';
 import { befriend } from '../../../../practice-server/people/friends';
 import { Mailbox } from '../../../../practice-server/people/mailbox';
@@ -33,7 +33,7 @@ export function createPhones(clock: Clock = createFakeClock()) {
     return account;
   }
 
-  /** A phone of that account; another start of its app when it gets the store of an earlier one. */
+  /** A phone of that account. With the store of an earlier one, it is that phone after a restart of its app. */
   function phone(userId: string, label = 'Phone', store = createFakeSecureStore()) {
     const asked: SecretConfirmRequest[] = [];
     const person = { answer: async (_request: SecretConfirmRequest): Promise<SecretConfirmAnswer> => true };
@@ -58,7 +58,7 @@ export function createPhones(clock: Clock = createFakeClock()) {
     hub.clients.add(client);
     const line = { sessionId: session.id, nonce: lineOf(client).nonce };
 
-    /** What the server answers to a frame; null when it says nothing of that kind. */
+    /** The server's response to a frame; null when none of that type comes. */
     function ask(type: string, answer: string, fields: object = {}): Frame | null {
       secretChats.frames![type]!(client, { ...fields, type }, hub);
       return taken(answer).at(-1) ?? null;
@@ -77,7 +77,7 @@ export function createPhones(clock: Clock = createFakeClock()) {
         sinceEpoch,
       }) as unknown as RosterPage;
 
-    /** Follows the own chain as far as the server shows it; gives what happened on the way. */
+    /** Follows the account's own chain as far as the server shows it; returns what happened on the way. */
     async function sync(bend: (page: RosterPage) => RosterPage = (page) => page) {
       const events: RosterEvent[] = [];
       let next: RosterAsk | undefined;
@@ -106,7 +106,7 @@ export function createPhones(clock: Clock = createFakeClock()) {
       throw new Error('The walk does not end.');
     }
 
-    /** Sends a change and follows the own chain; gives the refusal, or null. */
+    /** Sends a change and follows the own chain; returns the refusal, or null. */
     async function write(type: string, frame: object | null): Promise<string | null> {
       if (!frame) throw new Error('The vault made nothing to send.');
       const answer = ask(type, 'secret-result', frame)!;
@@ -183,7 +183,7 @@ export function createPhones(clock: Clock = createFakeClock()) {
     };
   }
 
-  /** Moves a fake clock. */
+  /** Advances the fake clock. */
   const pass = (ms: number) => (clock as FakeClock).setNow(clock.now() + ms);
 
   return { hub, world, clock, pass, phone };

@@ -1,6 +1,6 @@
 import type { Phone } from './phones';
 
-/** Makes a recovery key and saves it; gives the code that the person writes down. */
+/** Makes and saves a recovery key; returns the code that the person writes down. */
 export async function saveRecoveryKey(phone: Phone): Promise<string> {
   const { userId, vault } = phone;
   const { code } = (await vault.recoveryBegin(userId))!;
@@ -10,7 +10,7 @@ export async function saveRecoveryKey(phone: Phone): Promise<string> {
   return code;
 }
 
-/** Goes through all steps of a restore; gives "ok", or where and why it ended. */
+/** Runs all steps of a restore; returns "ok", or where and why it ended. */
 export async function restore(phone: Phone, code: string): Promise<string> {
   const { userId, vault, line } = phone;
   const begun = await vault.restoreBegin(userId, { code }, 'New phone', 'android');

@@ -85,7 +85,7 @@ export function noteSignUp(core: VaultCore, userId: string): void {
   if (isSecretUserId(userId)) core.signedUpHere.set(userId, core.now());
 }
 
-/** Whether the account was just made on this phone, and this phone never had to do with its identity. */
+/** Whether the account was just created on this phone, which never knew an identity of it. */
 async function mayCreateSilently(core: VaultCore, userId: string): Promise<boolean> {
   const at = core.signedUpHere.get(userId);
   core.signedUpHere.delete(userId);
@@ -102,7 +102,7 @@ export async function createIdentity(
   connection: Connection,
   { label, platform, silent = false }: { label: string; platform: SecretPlatform; silent?: boolean },
 ): Promise<IdentityPublication | null> {
-  // Whoever never has secret chats keeps no keys for them.
+  // Checked before any keys are made: somebody who never uses secret chats should have none stored.
   if (silent && !askedFor(await core.load(userId)) && !(await mayCreateSilently(core, userId))) return null;
   const record = await ensure(core, userId, label, platform);
   if (record.aikSk) throw new SecretError('bad-input', 'already holds an identity');

@@ -1,5 +1,6 @@
-// The account took on another identity without the word of the one that this device holds. The device keeps that one
-// aside: the server may have shown a false identity, or be set back, and then the old one returns with all its keys.
+// The account moved to another identity, and the one held here did not vouch for it. This device keeps the old one
+// aside: the server may have shown a false identity, or been set back to an older state, and then the old one returns
+// with all its keys.
 import { acceptPinChange } from '../../../e2e/roster/pin';
 import type { PageResult, RosterEvent, RosterPage } from '../../../e2e/roster/rosterTypes';
 import {
@@ -17,11 +18,11 @@ import {
 } from '../record';
 import { idsOf, isLinkedFrom, isSettled, lists, saidRemoved, walkOwn } from './ownChain';
 
-/** The page is done with; these changes are all that comes of it. */
+/** The result of a page that needs no further steps: nothing but these changes is stored. */
 export interface EarlyStep {
   readonly changes: Partial<SecretVaultRecord>;
   readonly events?: readonly RosterEvent[];
-  /** Another page has to be asked for, from the head that counts then. */
+  /** Another page is needed; request it from the head that counts after these changes. */
   readonly needMore?: boolean;
 }
 
@@ -87,11 +88,11 @@ function followed({ record, now, aside, others }: Aside, walked: PageResult): Ea
   };
 }
 
-/** The server shows the identity put aside. */
+/** The server shows the identity put aside as the current one again. */
 function returned(found: Aside): EarlyStep | null {
   const { record, page, now, aside, others } = found;
   const { pin, events, needMore } = walkAside(found, page);
-  // A page that was asked for after another identity says nothing about how this one went on.
+  // This page was requested from another identity's head, so it may lack how this one went on: request it again.
   const askAgain =
     aside.ask === false && page.more ? { changes: withAside(found, { ask: true }), needMore: true } : null;
   if (!pin || pin.tampered) return askAgain;

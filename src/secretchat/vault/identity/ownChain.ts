@@ -1,8 +1,8 @@
-// What a walk along the account's own chain showed.
+// Walks the account's own chain, and reads what a walk showed.
 import { applyRosterPage } from '../../../e2e/roster/rosterPage';
 import type { CarriedPin, PageResult, RosterPage, RosterPin } from '../../../e2e/roster/rosterTypes';
 
-/** The own pin never follows a change of identity by itself. */
+/** Not `quiet`: the account's own pin never follows a change of identity by itself. */
 export const walkOwn = (
   userId: string,
   now: number,
@@ -20,7 +20,7 @@ export const lists = (pin: RosterPin, sdId: string): boolean =>
 export const saidRemoved = (pin: RosterPin, sdId: string): boolean =>
   pin.removed.some((device) => device.sdId === sdId);
 
-/** The account moved on from that identity with its word. */
+/** Whether the account left that identity with its signed link. */
 export const isLinkedFrom = (pin: RosterPin | null | undefined, from: string | null): boolean =>
   from !== null && !!pin?.pendingChange?.linked && pin.pendingChange.fromAikPub === from;
 

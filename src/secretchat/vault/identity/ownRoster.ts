@@ -30,7 +30,7 @@ function walkBeganCertified(record: SecretVaultRecord | null, { current }: Roste
 
 const ackFrom = ({ ownPin: { aikPub, epoch } }: IdentityHolder): AlertAck => ({ aikPub, epoch, sdIds: [] });
 
-/** From where devices count as added unseen, when the record has no such mark for its identity. */
+/** The point after which added devices need the person's answer; null when the record has one for its identity. */
 function ackBase(after: SecretVaultRecord, before: SecretVaultRecord | null): AlertAck | null {
   if (certified(before)) {
     const { aikPub } = before.ownPin;
@@ -48,7 +48,7 @@ export async function applyOwnPage(
   const before = await core.load(userId);
   const wasCertified = walkBeganCertified(before, page);
   if (!before) {
-    // An identity that this phone never saw: it must not make another one silently.
+    // The account has an identity that this phone never saw, so the phone must not make another one silently.
     if (page.current && page.userId === userId) await core.markHeld(userId).catch(() => {});
     return { events: [], needMore: false, decertified: false, state: { kind: 'none' }, wasCertified };
   }
@@ -69,7 +69,7 @@ async function noteWalk(core: VaultCore, before: SecretVaultRecord, goesOn: bool
   });
 }
 
-/** From where to ask for the own chain; null asks for all of it. */
+/** The head from which to request the account's own chain; null requests all of it. */
 export async function ownHead(core: VaultCore, userId: string): Promise<ChainHead | null> {
   const record = await core.load(userId);
   if (!record) return null;

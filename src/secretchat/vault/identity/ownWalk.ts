@@ -41,7 +41,7 @@ import { stateOf } from '../view';
 import { type EarlyStep, stepAside } from './identityAside';
 import { idsOf, isLinkedFrom, isSettled, lists, saidRemoved, walkOwn } from './ownChain';
 
-/** An identity that came from another device, whose roster still does not list this one, is given up after this. */
+/** How long this device keeps an identity that it got from another one while the roster doesn't list it. */
 export const UNLISTED_KEY_GRACE_MS = 10 * 60_000;
 
 export type OwnStep = Omit<OwnPageResult, 'wasCertified'>;
@@ -81,7 +81,7 @@ export class OwnWalk {
   /** The pin from which the page is walked. */
   #start: RosterPin | undefined;
   #walked!: PageResult;
-  /** The page gave this device the identity of its chain. */
+  /** This device took over the identity of the page's chain. */
   #took = false;
   #decertified = false;
   #listing: PageResult | undefined;
@@ -124,7 +124,7 @@ export class OwnWalk {
     return this.#end({ events, needMore, ...(needMore && ask && { ask }) });
   }
 
-  // What the steps look at.
+  // Values that the steps read.
 
   get #pin(): RosterPin | null {
     return this.#walked.pin;
@@ -158,7 +158,7 @@ export class OwnWalk {
     return { ...step, decertified: this.#decertified, state: stateOf(this.#record) };
   }
 
-  /** The chain of the own identity is current again, while the walk was on another one. */
+  /** Returns to the held identity's chain once that is current again, after the walk had followed another one. */
   #backToHeld(): EarlyStep | null {
     const { ownPin, heldOwnPin, ownCarried } = this.#record;
     const mine = this.#mine;
@@ -186,7 +186,7 @@ export class OwnWalk {
     return isSettled(this.#listing) && listsIn(this.#listing.pin, secrets);
   }
 
-  /** A device that puts its identity aside takes no other one here. */
+  /** False while this device has put its identity aside: it must not take another one then. */
   get #mayTake(): boolean {
     return !!this.#before.aikSk || restorable(this.#before) < 0;
   }
@@ -206,7 +206,7 @@ export class OwnWalk {
     return true;
   }
 
-  /** An identity that this device asked for, gave up and now sees landed. */
+  /** Takes an identity that this device had requested and given up, and that has landed after all. */
   #takeRetired(): boolean {
     const { aikSk, retired = [], burnedSdIds = [], ownPin } = this.#record;
     if (!this.#current || aikSk || !this.#mayTake) return false;
@@ -245,7 +245,7 @@ export class OwnWalk {
     return true;
   }
 
-  /** The own identity vouched for one that this device asked for before. */
+  /** Takes an identity that this device had requested before, and for which the held one vouched. */
   #takeLinked(): boolean {
     const { retired = [], burnedSdIds = [] } = this.#record;
     const pin = this.#pin;
@@ -271,7 +271,9 @@ export class OwnWalk {
     if (this.#pin) this.#pin = acceptPinChange(this.#pin);
   }
 
-  /** A start that continues the old identity tells of its devices and hidden keys through the old pin alone. */
+  /**
+   * Keeps the old identity's roster: only the old pin knows the devices and hidden keys that a linked start continues.
+   */
   #keepOldRoster(): void {
     const old = this.#before.ownPin;
     const pin = this.#pin;
@@ -399,7 +401,7 @@ export class OwnWalk {
 
   // What is kept.
 
-  /** Stores the walked pin, or the one to fall back on; gives the events to report. */
+  /** Stores the walked pin, or the one to fall back on; returns the events to report. */
   #storePin(pin: RosterPin): readonly RosterEvent[] {
     const mine = this.#mine;
     const { events, needMore } = this.#walked;

@@ -121,14 +121,14 @@ export function approveExpectSession(core: VaultCore, session: string): 'none' |
   if (run?.role !== 'approver' || run.run.flow === 'code') return 'none';
   run.expectFrom = session;
   if (!run.hello || run.hello.from === session) return 'ok';
-  // The secret reached somebody else.
+  // Another session has said hello with the run's secret, so the secret is no longer safe.
   endRun(core);
   return 'compromised';
 }
 
 // The hello.
 
-/** The device that says hello as only an app does that knows no rosters of version 2. */
+/** The id of a newcomer whose hello has version 1: its app can't read the account's roster of version 2. */
 const outdatedDevice = ({ v2, run }: ApproverRun, data: string): string | undefined =>
   v2 && provisionBytes(data)?.[0] === PROVISION_FRAME_VERSION
     ? orNull(() => approverCheckHello(run, data))?.nSdId
@@ -173,7 +173,7 @@ function helloAgain(core: VaultCore, run: ApproverRun, accepted: AcceptedHello):
   return isExpected(run, accepted.from) ? accept(run, accepted) : { kind: 'bad' };
 }
 
-/** Why the account can't take the device, if so. */
+/** The reason why the account can't take the device, or null. */
 function refusalOf(
   { ownPin, burnedSdIds = [] }: IdentityHolder,
   sdId: string,
@@ -210,14 +210,14 @@ export async function approveHello(core: VaultCore, from: string, data: string):
   return { kind: 'refused', reason };
 }
 
-// The person's word, and the keys.
+// The person's consent, and the keys.
 
 const isWalked = ({ epoch, aikPub, rosterHash }: CarriedPin | RosterPin): boolean =>
   epoch >= 1 && isKeyB64Shape(aikPub) && isKeyB64Shape(rosterHash);
 
 /**
- * What this device knows of its contacts, as far as it fits into one frame; first those that the person verified. What
- * another device told of a contact, and nothing has been asked for since, is told on.
+ * The pins to hand on, as far as they fit into one frame, verified contacts first. Includes those that another device
+ * gave to this one and that were never walked here.
  */
 async function carryPins(
   core: VaultCore,
@@ -278,7 +278,10 @@ async function keyFrameFor(
   }
 }
 
-/** Takes its own turns, with the question between them: a newcomer's frames must get through while it stands. */
+/**
+ * Queues its steps itself, before and after the question: the newcomer's frames must still be handled while the person
+ * is being asked.
+ */
 export async function approveConsent(
   core: VaultCore,
 ): Promise<{ readonly toSession: string; readonly key: string } | null> {
@@ -324,7 +327,7 @@ async function handOver(core: VaultCore, run: ApproverRun, hello: AcceptedHello,
 
 // The roster that lists the newcomer.
 
-/** A device as it will stand in the next roster; that of version 2 also says how it came. */
+/** Publishes the next roster with this device added. In version 2, the entry also says how it joined. */
 const publishWith = (
   core: VaultCore,
   record: IdentityHolder,

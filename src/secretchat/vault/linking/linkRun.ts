@@ -27,12 +27,12 @@ export interface ApproverRun {
   /** The device that a scanned code named. */
   readonly toSdId?: string;
   readonly via: ApprovalWay;
-  /** Hellos that did not check, by sender. */
+  /** Number of bad hellos, by session. */
   readonly bad: Map<string, number>;
   badTotal: number;
   readonly v2: boolean;
   readonly pair?: { readonly ticket: string };
-  /** The session that the server says redeemed the ticket. */
+  /** The session that used the link or the ticket, as the server says. */
   expectFrom?: string;
   hello?: AcceptedHello;
   /** The person is being asked. */
@@ -40,7 +40,7 @@ export interface ApproverRun {
   consented?: { readonly confKey: Uint8Array };
 }
 
-/** What a newcomer has going with one approver. */
+/** A newcomer's exchange with one approver. */
 export interface JoinExchange {
   readonly run: NewcomerInput;
   readonly transcript: Uint8Array;
@@ -50,7 +50,7 @@ export interface JoinExchange {
   readonly v2?: boolean;
 }
 
-/** The name of the only exchange of a run that began with a link or a pair code. */
+/** The key in `subs` for the only exchange of a run that began with a link or a pair code. */
 export const SOLE_EXCHANGE = '*';
 
 export interface NewcomerRun {
@@ -60,17 +60,17 @@ export interface NewcomerRun {
   readonly secret: Uint8Array<ArrayBuffer>;
   readonly label: string;
   readonly platform: SecretPlatform;
-  /** By the approver's session. */
+  /** Exchanges by the approver's session. */
   readonly subs: Map<string, JoinExchange>;
   readonly link?: { readonly aSdId: string; readonly aPub: Uint8Array<ArrayBuffer> };
   readonly pair?: { readonly ticket: string };
-  /** Fresh keys, when this device replaces an identity that it stopped trusting. */
+  /** Fresh keys for a device that replaces an identity which it stopped trusting. */
   readonly takeover?: DeviceSecrets;
 }
 
 export type VaultRun = ApproverRun | NewcomerRun;
 
-/** The bytes of a frame of the other device, whatever they are. */
+/** The unchecked bytes of a frame from the other device. */
 export const provisionBytes = (text: unknown): Bytes | null =>
   typeof text === 'string' && text !== '' && text.length <= SECRET_PROVISION_DATA_MAX
     ? decodeB64(text)
@@ -105,7 +105,7 @@ export function live<R extends VaultRun['role']>(core: VaultCore, role: R): Extr
   return run;
 }
 
-/** The newcomer's run with what it has going with that session, if anything. */
+/** The newcomer's run, with its exchange with that session, if there is one. */
 export function liveSub(
   core: VaultCore,
   session: string,

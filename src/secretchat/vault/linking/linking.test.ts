@@ -21,7 +21,7 @@ test('a device joins by a link, by a code on the approver’s screen, and by its
   const answer = await one.vault.joinFromLink('ana', byLink.link, 'One', 'android');
   expect(await ana.vault.approveExpectSession(one.line.sessionId)).toBe('ok');
   expect(await finishLetIn(ana, one, answer.hello)).toBeNull();
-  // A link comes from the person's own hands: only the approver asks.
+  // The person carried the link over themselves, so only the approver asks.
   expect(one.asked).toEqual([]);
 
   const byPair = await ana.vault.approveBegin('ana', { kind: 'pair', ticket: TICKET });
@@ -50,7 +50,7 @@ test('a link that reached somebody else ends the run before anything is handed o
   const stolen = await thief.vault.joinFromLink('ana', begun.link, 'Thief', 'android');
   const right = await mine.vault.joinFromLink('ana', begun.link, 'Mine', 'android');
   expect(await ana.vault.approveHello('thief', stolen.hello)).toMatchObject({ kind: 'ok', label: 'Thief' });
-  // Nobody has said yet who took the link.
+  // The server has not said yet which session used the link.
   expect(await ana.vault.approveConsent()).toBeNull();
   expect(await ana.vault.approveHello('mine', right.hello)).toEqual({ kind: 'compromised' });
   await expect(ana.vault.approveHello('mine', right.hello)).rejects.toThrow('no run');
@@ -63,7 +63,7 @@ test('guesses at the code get nowhere, and end the run', async () => {
   const begun = await ana.vault.approveBegin('ana', { kind: 'code', code });
   if (!('offer' in begun)) throw new Error('No offer');
   await join(two);
-  // With another secret not even the offer reads.
+  // An offer made with another secret can't even be read.
   expect(await two.vault.joinOffer('ana', begun.offer)).toBeNull();
   const verdicts: string[] = [];
   for (const from of ['a', 'b', 'c', 'd']) {
@@ -88,7 +88,7 @@ test('a yes that comes too late hands nothing over, and a removed device joins a
   const { sdId } = await join(one);
   expect(await letIn(ana, one)).toBeNull();
   expect(await ana.publish(await ana.vault.removeDevice('ana', sdId))).toBeNull();
-  // It has not heard of that, and asks with the same keys.
+  // The device has not heard of its removal, and asks with the same keys.
   await expect(join(one)).rejects.toThrow('already certified');
   await one.sync();
   expect(await letIn(ana, one)).toBeNull();

@@ -54,12 +54,12 @@ import {
   SOLE_EXCHANGE,
 } from './linkRun';
 
-/** Approvers that a shown code answers at the same time. */
+/** Most approvers that a shown code can have an exchange with at the same time. */
 const OFFERS_MAX = 4;
 
 // Beginning.
 
-/** An own identity that this device no longer trusts, and may give up for the account's. */
+/** Whether this device holds an identity that it no longer trusts, and may give up for the account's. */
 const isRed = ({ aikSk, aikReceivedAt, ownPin }: SecretVaultRecord): boolean =>
   !!aikSk && aikReceivedAt === undefined && !!ownPin?.tampered;
 
@@ -292,7 +292,7 @@ export async function joinKey(
     const record = before && joinedRecord(core, before, run, received);
     if (!before || !record) return null;
     await core.save(record);
-    // Only now, as a contact without pin and seed would be trusted on first sight.
+    // Old pins are deleted only once the seeds are stored: a contact with neither would be trusted on first sight.
     const gone = before.pinIds.filter((contactId) => !record.pinIds.includes(contactId));
     await Promise.all(gone.map((contactId) => core.store.delete(pinKey(run.userId, contactId))));
     return { confirm: received.confirmData, aikPub: received.aikPub };

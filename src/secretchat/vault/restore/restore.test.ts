@@ -55,13 +55,14 @@ test('after the last device has left, the recovery key begins a new identity', a
   const fresh = phone('ana', 'New phone');
   expect(await restore(fresh, code)).toBe('ok');
   expect(await fresh.state()).toMatchObject({ kind: 'certified', epoch: 1, sole: true });
-  // No device was left to vouch in person, so friends are asked, and told that the old identity did.
+  // No device was left to continue, so friends are asked about the new identity, and told that the old one vouched for
+  // it.
   expect(await ben.follow('ana')).toMatchObject({ pendingChange: { linked: true } });
   await ben.vault.acceptChange('ben', 'ana');
   expect(ben.asked.at(-1)).toMatchObject({ kind: 'accept', linked: true });
   sent.push(await write(ben, 'ana', 'after', clock.now()));
   expect(await readsAll(fresh, phones, sent)).toEqual(['before', 'after']);
-  // The key goes on working for the identity that it made, and leads back to the one before it.
+  // The recovery key also works for the new identity, and still leads back to the old one.
   const another = phone('ana', 'Another');
   expect(await restore(another, code)).toBe('ok');
   expect(await readsAll(another, phones, sent)).toEqual(['before', 'after']);

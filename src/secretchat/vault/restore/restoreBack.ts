@@ -1,5 +1,5 @@
-// The way back over the identities that the account had before, as far as each vouched for the next. It tells which
-// hidden keys they listed. A server that shows something else ends it early: then fewer old keys are taken.
+// Walks back over the account's earlier identities, as far as each vouched for the next, to learn which hidden keys
+// they listed. If the server shows something else, the walk ends early, and fewer old keys are accepted.
 import { orNull } from '../../../e2e/errors';
 import { SECRET_HELD_ROSTER_DEVICES_MAX, SECRET_LINKS_MAX, SECRET_PIN_HASHES_MAX } from '../../../e2e/limits';
 import type {
@@ -15,13 +15,13 @@ import { hkIdOf, openAnyRoster, ROSTER_V2_VERSION } from '../../../e2e/roster/ro
 import { verifyResetLink } from '../../../e2e/roster/statements';
 import type { ChainStart } from './restoreRun';
 
-/** The chain that is being read: it ended in `link`, to an identity that began with `next`. */
+/** The chain being read. It ended with `link`, which led to an identity that began with `next`. */
 export interface BackWalk {
   readonly link: ChainLink;
   readonly next: ChainStart;
   readonly entries: readonly OpenedRoster[];
   readonly inbound?: ChainLink;
-  /** What is known so far, newest identity first. */
+  /** The rosters collected so far, newest identity first. */
   readonly held: readonly HeldRoster[];
 }
 
@@ -32,7 +32,7 @@ export const startOf = ({ roster, hash, version }: OpenedRoster): ChainStart => 
   carried: roster.devices.map((device) => device.sdId),
 });
 
-/** The link by which a chain took over, if its first roster says that it did. */
+/** The link by which this chain continued an older one, if its first roster says that it did. */
 export const inboundOf = (
   { inbound }: RosterPage,
   aikPub: string,
@@ -46,7 +46,7 @@ export const backFrom = (link: ChainLink, next: ChainStart, held: readonly HeldR
   held,
 });
 
-/** The older chain with the rosters of a page behind it; null when they don't continue it. */
+/** The rosters read so far and those of the page; null when the page doesn't continue them. */
 function withEntries(walk: BackWalk, page: RosterPage, userId: string): readonly OpenedRoster[] | null {
   const entries = [...walk.entries];
   for (const signed of page.entries) {
@@ -109,7 +109,7 @@ function heldRosterOf({ link, next }: BackWalk, entries: readonly OpenedRoster[]
 
 export type BackStep =
   | { readonly walk: BackWalk; readonly ask: RosterAsk }
-  /** Everything there is to know, or as much as the server let on. */
+  /** The end of the walk: all earlier rosters, or as many as the server gave. */
   | { readonly held: readonly HeldRoster[]; readonly complete: boolean };
 
 export function stepBack(walk: BackWalk, page: RosterPage, userId: string): BackStep {

@@ -30,7 +30,7 @@ interface ReadyRun {
   readonly verdict: OkVerdict;
 }
 
-/** A run whose walk ended well. */
+/** The run, if its walk ended well. */
 function readyRun(run: RestoreRun | null | undefined): ReadyRun | null {
   if (!run?.blob) return null;
   const { blob, walk } = run;
@@ -43,7 +43,7 @@ export async function restoreKeychainStep(
   userId: string,
   step: KeychainStep,
 ): Promise<KeychainAnswer<{ readonly held: number }>> {
-  // Its age does not count here: a long walk is not cut off in the middle.
+  // The run's timeout doesn't apply here, so that a long keychain walk is not cut off.
   const ready = readyRun(core.restores.get(userId));
   const record = await core.load(userId);
   if (!ready || !record) return { done: null };

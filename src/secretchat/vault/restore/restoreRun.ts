@@ -1,5 +1,5 @@
-// One try to bring the account's secret chats back with the recovery key. All of it lives in memory, until the roster
-// that adds this device is signed.
+// One attempt to bring the account's secret chats back with the recovery key. All of it stays in memory until the
+// roster that adds this device is signed.
 import { type Bytes, b64u, wipe } from '../../../e2e/bytes';
 import type { Keychain, KeychainSteps } from '../../../e2e/devices/keychain';
 import {
@@ -26,15 +26,15 @@ export interface ChainStart {
   readonly hash: string;
   readonly prevHash: string;
   readonly linked: boolean;
-  /** The devices that it took over. */
+  /** Ids of the devices that the identity began with. */
   readonly carried: readonly string[];
 }
 
-/** What a try learns from the server; the next one starts without it. */
+/** What an attempt learns from the server; the next attempt starts without it. */
 interface RestoreWalk {
   pin?: RosterPin;
   start?: ChainStart;
-  /** The word of the identity before the blob's. */
+  /** The link from the identity before the blob's. */
   inbound?: ChainLink;
   back?: BackWalk;
   verdict?: RestoreVerdict;
@@ -55,7 +55,7 @@ export interface RestoreRun {
   readonly at: number;
   blob?: OpenedBlob;
   walk: RestoreWalk;
-  /** Hidden keys that a try gathered before the server took another roster first. */
+  /** Hidden keys from an attempt that failed because the server had taken another roster first. */
   keptKeychain?: Keychain;
 }
 

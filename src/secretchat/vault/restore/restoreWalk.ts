@@ -32,7 +32,7 @@ export async function restorePage(
   return step;
 }
 
-/** The chain must pass through the roster that the blob belongs to. */
+/** Makes the walk pass through the roster that the blob belongs to. */
 const carriedBy = ({ userId, aikPub, epoch, rosterHash }: OpenedBlob): CarriedPin => ({
   userId,
   aikPub,
@@ -97,13 +97,14 @@ function startKeychain({ blob, keptKeychain }: BlobRun, isStale: boolean): Keych
   return keychain;
 }
 
-/** `held` are the identities before this one, newest first. */
+/** `held` are the last rosters of the earlier identities, newest first. */
 function ready(run: BlobRun, pin: RosterPin, held: readonly HeldRoster[], complete: boolean): RestoreVerdict {
   const { blob, walk } = run;
   const older = held.toReversed();
   const heldRosters = [...(pin.heldRosters ?? []), ...older].slice(-SECRET_HELD_ROSTERS_MAX);
   walk.listing = { order: pinHkListing({ ...pin, heldRosters: older }).order, complete };
-  // Friends addressed messages to all of these identities, also to those whose rosters there is no room for.
+  // All earlier identities are remembered, also those whose rosters don't fit: friends addressed messages to each of
+  // them.
   const heldAiks = rememberRosters(pin.heldAiks, older);
   walk.pin = heldRosters.length > 0 ? { ...pin, heldRosters, heldAiks } : pin;
   const stale = pin.v2?.hk?.hkPub !== hkFromSecret(blob.hkSk).hkPub;

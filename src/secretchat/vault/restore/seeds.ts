@@ -1,5 +1,5 @@
-// After a restore the account's own earlier messages tell which identity each contact had. Trusting the next one that
-// the server shows would let it swap a contact's keys unseen.
+// After a restore, the account's own earlier messages tell which identity each contact had. Trusting whatever the
+// server shows next would let it swap a contact's keys unnoticed.
 import { fromB64 } from '../../../e2e/bytes';
 import { orNull } from '../../../e2e/errors';
 import { decodeHeaderB64 } from '../../../e2e/message/header';
@@ -56,7 +56,7 @@ export async function seedContact(
   const seed = {
     userId: contactId,
     aikPub,
-    // Only a message that names the contact's roster can hold the chain to it.
+    // Only a message with the hash of the contact's roster can tie the chain to that roster.
     epoch: head ? epoch : 0,
     rosterHash: head ?? '',
     verified: false,
