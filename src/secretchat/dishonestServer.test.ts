@@ -10,7 +10,7 @@ import { createPeople, type People, type Phone } from './doubles/people';
 
 const written = ['one', 'two', 'three', 'four'];
 
-/** Both write while the server cheats, one of them with a line that breaks, and go on once it is honest again. */
+/** Two people write while the server cheats and one connection breaks, and go on once the server is honest again. */
 async function talk(people: People, cheat: (ada: Phone, ben: Phone) => void) {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   void ada.chats.sending.send(ben.id, 'one');
@@ -48,7 +48,7 @@ const types = [
 
 test.each(
   types.flatMap((type) => (['repeat', 'reorder', 'holdBack'] as const).map((lie) => [lie, type] as const)),
-)('to %s %s frames only delays', async (lie, type) => {
+)('a server that does "%s" to %s frames only delays messages', async (lie, type) => {
   const people = createPeople();
   const { ada, ben } = await talk(people, () => people.lies[lie](type));
   for (const [phone, peer] of [
@@ -62,7 +62,7 @@ test.each(
   }
 });
 
-/** A secret message as if somebody had written it under keys that nobody has heard of, perhaps to others. */
+/** The same message as if it had been written under an unknown identity and, with `toOthers`, for other devices. */
 function disguised(frame: Frame, toOthers = true): Frame {
   const message = frame.message as { readonly envelope: SecretEnvelope };
   const { header } = decodeHeaderB64(message.envelope.header);
@@ -137,7 +137,7 @@ test('a message passed off as one from before this phone shows nothing, and give
   await people.until('it is read after all', () => ada.reads(ben.id).join() === 'one,two');
 });
 
-test('made-up keys are told from those that came and went before anybody saw them', async () => {
+test('made-up keys are told apart from those that came and went before anybody saw them', async () => {
   const people = createPeople();
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   const reads = (phone: Phone, texts: string) =>

@@ -18,7 +18,7 @@ import {
 } from '../gateway/readers';
 import { isObject } from '../vocabulary/jsonObject';
 
-/** What the app can do by them, as fields of each hello. */
+/** Features that the app announces in each `hello`. */
 export const identityOffers = { secretChats: true, secretV2: true };
 export const threadOffers = { secretText: true };
 
@@ -32,7 +32,7 @@ export interface SecretStatusDevice {
 
 export interface PendingResetStatus {
   readonly resetId: string;
-  /** This login asked for it. */
+  /** The reset was requested by this login. */
   readonly mine: boolean;
   readonly landsAt: number;
 }
@@ -66,8 +66,8 @@ const isLink = (value: unknown): value is ChainLink =>
   isObject(value) && [value.fromAikPub, value.toAikPub, value.link].every((text) => typeof text === 'string');
 
 /**
- * All or nothing: a page with a part left out would say something else, and the account would be blamed for it.
- * What the rosters say is judged where trust is kept.
+ * Accepts a page whole or not at all: with a part left out it would say something else, and the account would be blamed
+ * for that. The vault checks the rosters themselves.
  */
 const rosterPage: Reader<RosterPage> = (value) => {
   if (!isObject(value)) return undefined;
@@ -169,17 +169,17 @@ type ThreadFrameType =
   | 'dm-receipt'
   | 'read-elsewhere';
 
-/** The secret threads share these with the plain ones. */
+/** Frames that the secret threads share with the plain ones. */
 export type MessageFrames = {
   readonly [T in ThreadFrameType]: { readonly type: T } & ReadBy<(typeof messageFrames)[T]>;
 };
 
 const { 'auth-ok': authOk, 'features-update': featuresUpdate } = connectionFrames;
 
-/** What the identity side hears. */
+/** Frames for the identity side. */
 export const identityFrames = { 'auth-ok': authOk, 'features-update': featuresUpdate, ...secretFrames };
 
-/** What the threads hear; the rest of the message frames only where they are of a secret thread. */
+/** Frames for the secret threads; from `dm` on only those that belong to one. */
 export const threadFrames = {
   'auth-ok': authOk,
   'features-update': featuresUpdate,

@@ -10,7 +10,7 @@ function createHeldLink({ now }: Pick<Clock, 'now'> = systemClock) {
     holdSecretLink(link: SecretDeviceLink): void {
       held = { link, at: now() };
     },
-    /** Once, and not when it has become too old to be answered. */
+    /** Gives the link out once; null when it is too old to be answered. */
     takeSecretLink(): SecretDeviceLink | null {
       const taken = held;
       held = null;

@@ -3,7 +3,7 @@ import { createPeople } from './doubles/people';
 import { createLateSecretChats } from './lateSecretChats';
 import { createSecretChats } from './subsystem';
 
-test('what the server says before the code has come is not lost, and nothing is fetched without need', async () => {
+test('frames that arrive before the secret chats’ code has loaded are kept, and it loads only when needed', async () => {
   const people = createPeople();
   const ada = await people.settled('Ada');
   const ben = people.phone(people.person('Ben'));
@@ -32,7 +32,7 @@ test('what the server says before the code has come is not lost, and nothing is 
   expect(secretDms.api.state?.threads).toMatchObject([{ id: ada.id, unread: 2 }]);
 });
 
-test('it hears what the secret chats hear', () => {
+test('the late-loaded secret chats take the same frames as the secret chats themselves', () => {
   const people = createPeople();
   const { hosts } = people.phone(people.person('Ada'));
   const real = createSecretChats({ sender: () => () => true, clock: people.clock }, hosts).synchronisers;

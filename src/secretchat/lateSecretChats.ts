@@ -1,5 +1,5 @@
-// The secret chats are much code, which a phone needs only once a server offers them. Until it has come, what the
-// server says of them waits.
+// The secret chats are much code, which a phone loads only once a server offers them. Until it has loaded, the frames
+// for them wait here.
 import type { Frame } from '../gateway/contracts';
 import type { Subsystem } from '../gateway/subsystem';
 import type { FrameReaders, Synchroniser } from '../gateway/synchroniser';
@@ -13,13 +13,16 @@ type LateApi<Name extends keyof Syncs> =
   Syncs[Name]['api'] | { readonly state: null; readonly controller: null };
 
 const NOT_YET = { state: null, controller: null } as const;
-/** They say what the account has; all else is about what was asked or shown. */
+/**
+ * Frames that are kept even before loading begins, as they describe the account. All others concern what the secret
+ * chats requested or showed.
+ */
 const KEPT = new Set(['auth-ok', 'features-update', 'conversation-list']);
 
 const isOffered = ({ features }: Frame): boolean =>
   (features as { readonly secretChats?: boolean } | undefined)?.secretChats === true;
 
-/** Null: there are none on this device, and no server hears of them. */
+/** With `fetch` null, this device has no secret chats and does not announce them to the server. */
 export function createLateSecretChats(fetch: (() => Promise<SecretChats>) | null) {
   const changed = new Signal();
   let chats: SecretChats | null = null;
@@ -49,7 +52,7 @@ export function createLateSecretChats(fetch: (() => Promise<SecretChats>) | null
       chats.synchronisers[name].handle(frame);
       return;
     }
-    // A new connection says everything anew.
+    // A new connection sends all of this again.
     if (frame.type === 'auth-ok') waiting = waiting.filter((one) => one.name !== name);
     if (loading || KEPT.has(frame.type)) waiting.push({ name, frame });
     if (isOffered(frame)) void load();

@@ -4,7 +4,7 @@ import { createLimitsLines } from './limitsLines';
 
 const KEY = 'rozerivu.secretLimitsLineDismissed.v2';
 
-test('a closed line stays closed, whether it was closed before or after the stored ones were read', async () => {
+test('a closed notice stays closed, whether it was closed before or after the stored ones were read', async () => {
   const secure = createFakeSecureStore({ [KEY]: JSON.stringify({ ana: ['ben', 7], odd: 'text' }) });
   const lines = createLimitsLines(secure);
   expect(lines.isShown('ana', 'cleo')).toBe(false);
@@ -17,7 +17,7 @@ test('a closed line stays closed, whether it was closed before or after the stor
   expect([lines.isShown('ana', 'dan'), lines.isShown('ana', 'friend 0')]).toEqual([true, false]);
 });
 
-test('a newer change of keys shows its own line, and signing out forgets all, even while they are being read', async () => {
+test('a newer change of keys shows its own notice, and signing out forgets closed ones, even while they are being read', async () => {
   const secure = createFakeSecureStore({ [KEY]: JSON.stringify({ ana: ['ben', 'ben#vouched:A:1'] }) });
   const lines = createLimitsLines(secure);
   await lines.load();

@@ -10,7 +10,7 @@ import { createStoreCell } from '../state/storeCell';
 import { jsonObject } from '../vocabulary/jsonObject';
 
 interface ClosedLines {
-  /** Until the stored ones are known, no line shows. */
+  /** False until the stored ones have been read; no notice shows before that. */
   readonly isKnown: boolean;
   readonly byAccount: ReadonlyMap<string, readonly string[]>;
 }
@@ -31,18 +31,17 @@ export function createLimitsLines(secure: SecureStore) {
   const cell = createStoreCell(secure, 'rozerivu.secretLimitsLineDismissed.v2');
   const kept = new KeptValue(store, cell, {
     parse,
-    // `fromEntries` keeps an id such as "__proto__" a name like any other.
+    // `fromEntries` treats an id such as "__proto__" like any other key.
     serialize: ({ byAccount }) => JSON.stringify(Object.fromEntries(byAccount)),
   });
   let loading: Promise<void> | null = null;
 
   return {
-    /** Tells when another line may show. */
     get: store.get,
     subscribe: store.subscribe,
     load(): Promise<void> {
       loading ??= kept.load().then((closed) => {
-        // A store that gives no answer must not hide the notices.
+        // A store that can't be read must not hide the notices.
         store.set({ ...closed, isKnown: true });
       });
       return loading;

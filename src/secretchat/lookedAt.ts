@@ -1,5 +1,5 @@
-// Up to when the person has looked at messages that this phone can't open. They count as read here and nowhere else:
-// their friend must not be told "Seen", so the server goes on counting them.
+// Up to which time the person has looked at messages that this phone can't open. They count as read here and nowhere
+// else: their friend must not be told "Seen", so the server goes on counting them.
 
 import type { SecureStore } from '../platform/secureStore';
 import { KeptValue } from '../state/keptValue';
@@ -8,7 +8,7 @@ import { createStoreCell } from '../state/storeCell';
 import { jsonObject } from '../vocabulary/jsonObject';
 import { withKey } from '../vocabulary/maps';
 
-/** By account and friend. */
+/** Message times (`ts`), by account and friend. */
 type Times = ReadonlyMap<string, number>;
 
 const NONE: Times = new Map();
@@ -31,7 +31,7 @@ export function createLookedAt(secure: SecureStore) {
         kept.change((times) => withKey(times, key, Math.max(ts, times.get(key) ?? 0)));
       }
     },
-    /** What this account could not read here may open by now. */
+    /** Called when this phone gets more keys: messages that it could not open may open now. */
     forget(userId: string): void {
       const own = keyOf(userId, '');
       kept.change((times) => new Map([...times].filter(([key]) => !key.startsWith(own))));

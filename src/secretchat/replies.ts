@@ -8,15 +8,15 @@ interface Waiter<F> {
 }
 
 /**
- * Frames that somebody waits for. An answer carries no number of its question, so each waiter says what it takes
- * for its answer; several may take the same frame.
+ * Matches responses to requests. A response does not name its request, so each waiter says which frame it accepts;
+ * several may accept the same one.
  */
 export class Replies<F extends { readonly type: string }> {
   private readonly waiting = new Set<Waiter<F>>();
 
   constructor(private readonly clock: Pick<Clock, 'setTimer'>) {}
 
-  /** Call it before the question goes out. Null when nothing fits in time, or when the line broke. */
+  /** Call it before sending the request. Null when no frame fits before the timeout, or when the connection broke. */
   next<T extends F['type']>(
     types: readonly T[],
     fits: (frame: Extract<F, { readonly type: T }>) => boolean = () => true,
@@ -37,14 +37,14 @@ export class Replies<F extends { readonly type: string }> {
     });
   }
 
-  /** Whether somebody was waiting for it. */
+  /** Hands a frame to those who wait for it; false when nobody does. */
   offer(frame: F): boolean {
     const meant = [...this.waiting].filter(({ fits }) => fits(frame));
     for (const waiter of meant) waiter.settle(frame);
     return meant.length > 0;
   }
 
-  /** No answer can come any more. */
+  /** Ends all waiting, as no response can come any more. */
   end(): void {
     for (const { settle } of [...this.waiting]) settle(null);
   }

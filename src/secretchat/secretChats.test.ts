@@ -18,7 +18,7 @@ beforeEach(() => {
   people = createPeople();
 });
 
-/** Everybody reads the same, and nothing is left to send. */
+/** Waits until all readers see these texts and nothing is left to send. */
 const allRead = (texts: readonly string[], ...readers: readonly (readonly [Phone, string])[]) =>
   people.until(`they read ${texts.join(', ')}`, () =>
     readers.every(
@@ -27,7 +27,7 @@ const allRead = (texts: readonly string[], ...readers: readonly (readonly [Phone
     ),
   );
 
-/** Without any device left, the person goes on with an empty phone and new keys, days later. */
+/** The person has lost their only device and starts fresh on an empty phone, which takes effect days later. */
 async function startOver(lost: Phone): Promise<Phone> {
   lost.end();
   const fresh = people.phone(lost.account);
@@ -70,7 +70,7 @@ test('two people write, correct, react, reply and take back, and the server can 
   await allRead(['which door?'], ...both);
 
   const heldByServer = JSON.stringify([[...secretThreadsIn(people.world).values()], ada.wire, ben.wire]);
-  // All that a server could store or log came from the phones; encoding alone would hide nothing.
+  // Everything that a server could store or log. It is searched decoded as well, since an encoding alone hides nothing.
   const decoded = heldByServer.match(/[\w-]{8,}/g)!.map((text) => Buffer.from(text, 'base64url').toString());
   for (const text of ['the code is', 'which door']) {
     expect(heldByServer).not.toContain(text);
@@ -78,7 +78,7 @@ test('two people write, correct, react, reply and take back, and the server can 
   }
 });
 
-test('what is written without a line, or as the app ends, arrives once', async () => {
+test('messages written offline, or as the app ends, arrive once', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   void ada.chats.sending.send(ben.id, 'one');
   await allRead(['one'], [ada, ben.id], [ben, ada.id]);
@@ -88,7 +88,7 @@ test('what is written without a line, or as the app ends, arrives once', async (
   ada.connect();
   await allRead(['one', 'two'], [ben, ada.id]);
 
-  // Written, but the echo never comes.
+  // The message is sent, but the server's echo never comes.
   people.lies.holdBack('dm');
   void ada.chats.sending.send(ben.id, 'three');
   await people.until('it is on its way', () => ada.chats.state.pending[0]?.sent);
@@ -155,7 +155,7 @@ test('a second phone reads what it may, and nothing any more once it is removed'
 });
 
 test.each(['remove', 'lostOrStolen'] as const)(
-  'what a friend wrote on a phone bears a note as soon as that phone is gone: %s',
+  'a friend’s messages get a warning as soon as the phone that sent them is removed: %s',
   async (way) => {
     const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
     const tablet = await people.letIn(ben);
@@ -174,7 +174,7 @@ test.each(['remove', 'lostOrStolen'] as const)(
   },
 );
 
-test('what a phone wrote as it was taken off can be sent once it is let in again', async () => {
+test('a message written while this phone was being removed can be sent once it is let in again', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   const tablet = await people.letIn(ada);
   tablet.chats.threads.open(ben.id);
@@ -304,7 +304,7 @@ test('a phone is let in by scanning a code or by a link, and a second one that t
   await people.until('it is given up', () => ada.identity.state.run?.phase === 'compromised');
 });
 
-test('who mistypes an approval code hears of it at once, and may still be answered', async () => {
+test('a mistyped approval code is reported at once, and the run may still be answered', async () => {
   const ada = await people.settled('Ada');
   const tablet = people.phone(ada.account);
   await people.until('it is signed in', () => tablet.identity.state.ownSettled);
@@ -337,7 +337,7 @@ test('a phone that is never listed after its approval gives the key back and say
 test.each([
   ['is let in once it is back', 5000, { phase: 'approved' }],
   ['hears that it is over when it comes back late', 90_000, { phase: 'failed', reason: 'aborted' }],
-] as const)('a new phone whose line breaks as it takes the keys %s', async (_, awayMs, outcome) => {
+] as const)('a new phone whose connection breaks as it takes the keys %s', async (_, awayMs, outcome) => {
   const ada = await people.settled('Ada');
   const tablet = people.phone(ada.account);
   await people.until('it is signed in', () => tablet.identity.state.ownSettled);
@@ -358,7 +358,7 @@ test.each([
   if (outcome.phase === 'failed') await people.letIn(ada, tablet);
 });
 
-test('a new phone is let in though the other’s line breaks as it lists it', async () => {
+test('a new phone is let in even if the approving phone’s connection breaks as it publishes the roster', async () => {
   const ada = await people.settled('Ada');
   const tablet = people.phone(ada.account);
   await people.until('it is signed in', () => tablet.identity.state.ownSettled);
@@ -426,7 +426,7 @@ test('after a phone was stolen the others go on under new keys, and friends hear
   expect(tablet.chats.sendBlock(ben.id)).toBe('disowned');
   await people.outcome(tablet.identity.alerts.answerKeysChanged(true));
   expect(tablet.chats.sendBlock(ben.id)).not.toBe('disowned');
-  // It is written to who Ada was before, who vouched for her new keys.
+  // Ben writes to Ada's old identity, which vouched for her new one.
   void ben.chats.sending.send(ada.id, 'after');
   tablet.chats.threads.open(ben.id);
   await allRead(['before', 'after'], [ada, ben.id], [tablet, ben.id], [ben, ada.id]);
@@ -435,7 +435,7 @@ test('after a phone was stolen the others go on under new keys, and friends hear
 });
 
 test.each([true, false])(
-  'what waited while another device changed the keys waits for the person’s word on that: %s',
+  'messages that waited while another device changed the keys wait for the person’s answer about that: %s',
   async (wasMe) => {
     const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
     const stolen = await people.letIn(ada);
@@ -487,7 +487,7 @@ test('two people verify one another, and a new identity waits for the person’s
   expect(await people.outcome(ada.identity.contacts.verifyByScan(ben.id, `${shown}A`))).toBe('mismatch');
   const isVerified = () => ada.identity.state.contacts.get(ben.id)?.pin?.verified;
   await people.outcome(ada.identity.contacts.setVerified(ben.id, false));
-  // The line breaks while Ada compares the numbers.
+  // The connection breaks while Ada compares the numbers.
   ada.person.answer = async () => {
     ada.cut();
     ada.connect();
@@ -519,7 +519,7 @@ test('after both had to start fresh, nobody reads that their old messages were t
   await allRead(['[not-for-device]', '[earlier]'], [fresh, ada.id]);
 });
 
-test('who starts fresh in a friend’s name is never read as the friend, whatever keys come after', async () => {
+test('somebody who starts fresh in a friend’s name is never read as the friend, whatever keys come after', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   void ben.chats.sending.send(ada.id, 'it is me');
   await allRead(['it is me'], [ada, ben.id]);
@@ -649,7 +649,7 @@ test('a consent that was taken back offline is still taken back after a new star
   again.chats.threads.open(ben.id);
   await people.until('Ben hears of it', () => !ben.chats.consent.isAllowed(ada.id));
 
-  // A message that was written before the thread had been read says nothing else.
+  // A message written before the thread has loaded must carry the same consent.
   void again.chats.sending.setAllowForwardOut(ben.id, true);
   await people.until('it is allowed again', () => ben.chats.consent.isAllowed(ada.id));
   again.end();
@@ -661,7 +661,7 @@ test('a consent that was taken back offline is still taken back after a new star
   expect(ben.chats.consent.isAllowed(ada.id)).toBe(true);
 });
 
-test('a friend who writes much puts no consent to forwarding out of mind, also over a new start', async () => {
+test('a friend’s many messages don’t make the person’s own consent to forwarding forgotten, even after a restart', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   for (const [phone, peer] of [
     [ada, ben],
@@ -741,7 +741,7 @@ test.each([
   expect(people.clock.now() - from).toBeLessThan(withinMs);
 });
 
-test('a message that was shown under another name before is read where it stands', async () => {
+test('a message that the server showed in another row before is read in its true one', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   void ben.chats.sending.send(ada.id, 'yes');
   await people.until('it is there', () => ada.news.length === 1);

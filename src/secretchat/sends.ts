@@ -9,16 +9,19 @@ interface OfHiddenKey {
 }
 type Signed = Open<{ readonly roster: string; readonly sig: string }>;
 
-/** The server ties these to the device that the connection has claimed. */
+/** Sent only once signed in: the server ties these frames to the device that the connection has claimed. */
 const CLAIMED = { signedIn: true } as const;
 
-/** Texts have an outbox of their own: they are sealed anew when the lists of devices have changed. */
+/**
+ * Messages and edits are not queued by the gateway: they have an outbox of their own, as they must be sealed again when
+ * a roster has changed.
+ */
 export const secretSends = {
   'secret-dm-send': now<Open<{ readonly toUserId: string; readonly clientNonce: string }>>(CLAIMED),
   'secret-dm-edit': now<Open<{ readonly messageId: string }>>(CLAIMED),
   'secret-ct-req': now<{ readonly messageId: string; readonly editSeq: number }>(CLAIMED),
 
-  // Secret threads share these with the plain ones.
+  // Frames that the secret threads share with the plain ones.
   'dm-history-req': threadSends['dm-history-req'],
   'dm-read': threadSends['dm-read'],
   'dm-typing': threadSends['dm-typing'],

@@ -21,7 +21,9 @@ import { SyncCore, type SyncParts } from './sync/syncCore';
 
 export interface SecretChatsHosts extends SecretDmHosts, Omit<SyncParts, 'send' | 'clock'> {
   readonly appState: Pick<AppState, 'onChange'>;
-  /** Whether keys outlast the app here. Without that there are no secret chats: they would be lost at its end. */
+  /**
+   * Whether keys outlast the app on this device. If not, there are no secret chats, as they would be lost at its end.
+   */
   readonly keepsKeys: boolean;
 }
 
@@ -32,7 +34,7 @@ function apiOf<Controller extends Readable<object>>(controller: Controller) {
   return { get: () => withState(controller.get() as State), subscribe: controller.subscribe };
 }
 
-/** Everybody hears these; the rest of the message frames only where they are of a secret thread. */
+/** Message frames that concern every thread; all others are taken only when they belong to a secret thread. */
 const SHARED = new Set([
   'auth-ok',
   'features-update',

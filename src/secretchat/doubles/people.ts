@@ -1,5 +1,5 @@
-// People with phones that have secret chats, at the practice server, all in one process: frames take a moment on
-// their way, and time is in the hands of the test.
+// People with phones that have secret chats, at the practice server, all in one process. Frames take a moment to
+// arrive, and the test controls the clock.
 import { Readable } from 'node:stream';
 import { conversations } from '../../../practice-server/chats/conversations';
 import { directMessages } from '../../../practice-server/chats/directMessages';
@@ -47,7 +47,7 @@ export function createPeople() {
   const hub = new Hub(world, concerns, new Mailbox());
   const copy = <T>(frame: T): T => JSON.parse(JSON.stringify(frame));
 
-  /** Lets time pass until something is so. */
+  /** Advances the clock until `isSo` returns something true. */
   async function until(what: string, isSo: () => unknown): Promise<void> {
     for (let steps = 0; steps < STEPS_MAX; steps++) {
       if (isSo()) return;
@@ -56,7 +56,7 @@ export function createPeople() {
     throw new Error(`It never came to this: ${what}`);
   }
 
-  /** Lets time pass until an action of somebody has its outcome. */
+  /** Advances the clock until the action has settled. */
   async function outcome<T>(action: Promise<T>): Promise<T> {
     let isDone = false;
     const end = () => {
@@ -146,7 +146,7 @@ export function createPeople() {
     const secret = createSecretChats({ sender: () => send, clock }, hosts);
     const areas = createHub(secret.synchronisers);
 
-    /** What the server has said. */
+    /** All frames from the server. */
     const heard: Frame[] = [];
     const hear = (frame: Frame): void => {
       heard.push(frame);
@@ -198,7 +198,7 @@ export function createPeople() {
       chats,
       connect,
       cut,
-      /** The line breaks as the next frame of this type is written, so that it never arrives. */
+      /** The connection breaks as the next frame of this type is sent, so that it never arrives. */
       cutAt(type: string) {
         lastWord = type;
       },
@@ -226,7 +226,7 @@ export function createPeople() {
     return made;
   }
 
-  /** Another phone of the same person, let in by the code that it shows. */
+  /** Another phone of the same person, approved by the code that it shows. */
   async function letIn(first: ReturnType<typeof phone>, second = phone(first.account)) {
     await until('it is signed in', () => second.identity.state.ownSettled);
     await outcome(second.identity.joining.join());

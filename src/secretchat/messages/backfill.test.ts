@@ -7,7 +7,7 @@ const people = createPeople();
 
 const headOf = ({ identity }: Phone) => certifiedView(identity.state.vault)?.headHkId;
 
-/** The account gets a new hidden key, which later devices read old messages by. */
+/** Gives the account a new hidden key, with which later devices read old messages. */
 async function renewHiddenKey(phone: Phone): Promise<void> {
   const before = headOf(phone);
   await people.outcome(phone.identity.recovery.show());
@@ -16,13 +16,13 @@ async function renewHiddenKey(phone: Phone): Promise<void> {
   expect(headOf(phone)).not.toBe(before);
 }
 
-/** Ada's messages that a later device of hers could not read. */
+/** How many messages a later device of Ada's could not read. */
 const lackingOf = (ada: Phone): number =>
   [...secretThreadsIn(people.world).values()]
     .flatMap(({ messages }) => messages)
     .filter((message) => !JSON.stringify(message).includes(headOf(ada)!)).length;
 
-test('every message gets to the newest hidden key, also when a new one comes halfway through', async () => {
+test('every message gets a wrap for the newest hidden key, also when a newer key comes halfway through', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   await people.until('both lists are of version 2', () => headOf(ada) && headOf(ben));
   for (let at = 0; at < 60; at++) void ada.chats.sending.send(ben.id, `message ${at}`);

@@ -1,5 +1,5 @@
-// Makes older messages readable for devices that come later: what this one can open gets a second key that the
-// account's hidden key opens.
+// Makes older messages readable for devices that come later: each message that this one can open gets a wrap for the
+// account's hidden key.
 
 import { wipe } from '../../e2e/bytes';
 import { sealHkWrap } from '../../e2e/devices/hiddenKeys';
@@ -15,7 +15,7 @@ import { readEnvelope } from './messageState';
 import { unwrapsOf } from './openContext';
 
 const PAGES_PER_WALK = 10;
-/** So often a row that can't be opened holds up what lies behind it. */
+/** Attempts to open a row before the walk goes on without it. */
 const PATIENCE = 3;
 
 interface Target {
@@ -37,7 +37,7 @@ export class Backfill {
   private again = false;
   private head = '';
   private cursor: string | undefined;
-  /** The hidden key for which the first page was looked through; null once more messages can be opened. */
+  /** The hidden key for which the walk began at the first page; null when this device has got more keys since. */
   private begunFor: string | null = null;
   private readonly failures = new Map<string, number>();
 
@@ -56,7 +56,7 @@ export class Backfill {
     this.failures.clear();
   }
 
-  /** The account's identity may have moved on; then everything is looked through once more. */
+  /** Walks through all messages once more when the account's identity or roster has changed. */
   identityChanged(): void {
     const certified = certifiedView(this.core.identity.state.vault);
     if (!certified) return;
@@ -93,7 +93,7 @@ export class Backfill {
       const hk = await core.vault.hkContext(account.userId);
       if (hk?.held.includes(hkId)) await this.walk(account, login, { aikPub, epoch, hkId });
     } catch {
-      // The next change of the identity starts it again.
+      // The next change of the identity starts the walk again.
     } finally {
       if (this.running === account) this.running = null;
     }
@@ -102,7 +102,7 @@ export class Backfill {
     void this.run(false);
   }
 
-  /** Not while the person has yet to say whether every device here is theirs. */
+  /** Whether alerts or added devices wait for the person's answer: one of the devices may not be theirs. */
   private async isPaused({ userId }: Account): Promise<boolean> {
     const { vault } = this.core;
     const [alerts, added] = await Promise.all([vault.alerts(userId), vault.unansweredAdded(userId)]);
@@ -140,7 +140,7 @@ export class Backfill {
       if (!isWhole) return;
       this.cursor = page.cursor;
       if (page.cursor) continue;
-      // What was passed before that still lacks the key: once more from the first page.
+      // The walk began for an older hidden key, so earlier pages lack this one: start again from the first.
       this.isDone = this.begunFor === target.hkId;
       if (this.isDone) return;
     }
@@ -152,12 +152,12 @@ export class Backfill {
     return failures < PATIENCE ? 'later' : null;
   }
 
-  /** Null when there is nothing to do for the row. */
+  /** Null when the row needs no wrap or can't get one; "later" when the walk must come back to it. */
   private async itemOf(
     account: Account,
     row: Readonly<Record<string, unknown>>,
     target: Target,
-    /** Friends whose lists this walk has asked for. */
+    /** Friends whose rosters this walk has requested. */
     asked: Set<string>,
   ): Promise<BackfillItem | 'later' | null> {
     const { userId } = account;
@@ -192,7 +192,7 @@ export class Backfill {
     });
     if (!result.ok) {
       if (result.reason !== 'stale' && result.reason !== 'unknown-device') return null;
-      // The friend's newest lists may say who has sent it.
+      // The friend's newest roster may list the device that sent the message.
       if (asked.has(peerId)) return this.laterOrNever(id);
       asked.add(peerId);
       await this.core.fetchChain(peerId, true);

@@ -1,4 +1,4 @@
-// Long texts come without their ciphertext, which is then asked for by itself.
+// Long messages arrive without their ciphertext, which is fetched separately.
 
 import { orNull } from '../../e2e/errors';
 import { decodeHeaderB64 } from '../../e2e/message/header';
@@ -8,13 +8,13 @@ const TRIES = 2;
 const PAUSE_MS = 2000;
 const AT_ONCE = 3;
 
-/** "later": the server gave no answer that settles it. */
+/** "later": the server has not given a conclusive response. */
 export type FetchedCiphertext = { readonly ct: string } | 'gone' | 'later';
 
 export class Ciphertexts {
   private readonly running = new Map<string, Promise<FetchedCiphertext>>();
   private asking = 0;
-  /** What was wanted last goes first: the person looks at that. */
+  /** Requests that wait for a free slot. The last one goes first, as the person is looking at that message. */
   private readonly waiting: (() => void)[] = [];
 
   constructor(private readonly core: MessageCore) {}
@@ -55,7 +55,7 @@ export class Ciphertexts {
       if (reply?.type === 'secret-ct') return { ct: reply.ct };
       if (reply && ['stale', 'gone'].includes(reply.reason)) return 'gone';
       await new Promise<void>((resolve) => sync.clock.setTimer(PAUSE_MS, resolve));
-      // Whoever asks again on a new line waits for this answer, so what the old one swallowed doesn't count.
+      // Later callers share this request, so an attempt that was lost with an old connection doesn't count.
       if (sync.login === login) tries++;
     }
     return 'later';

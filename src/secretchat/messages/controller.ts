@@ -24,11 +24,11 @@ export interface SecretDmHosts {
   readonly limitsLines: LimitsLines;
   readonly lookedAt: LookedAt;
   readonly outbox: SecretOutboxStore;
-  /** Once for each new message that could be read. Its text is left out where it may not be what it seems. */
+  /** Called once for each new message that could be opened. Its text is left out when there is a warning about it. */
   onIncoming(peerId: string, row: SecretDmRow): void;
-  /** Nothing is unread there any more: it was read on another device, or taken back. */
+  /** Messages up to this time need no notification any more: they were read on another device, or deleted. */
   onReadElsewhere(peerId: string, upToTs: number): void;
-  /** A friend has written while the line was broken. */
+  /** A friend has written while the connection was down. */
   onMissed?(peerId: string): void;
 }
 
@@ -148,7 +148,7 @@ export class SecretDmController implements Readable<SecretDmState> {
     for (const end of this.ends) end();
   }
 
-  /** The server takes this device's word again. */
+  /** Continues when the server offers secret messages again. */
   private goOn(): void {
     this.threads.openAgain();
     this.sending.flush();
@@ -195,7 +195,7 @@ export class SecretDmController implements Readable<SecretDmState> {
     }
   }
 
-  /** Whoever loses or regains trust has everything looked at again. */
+  /** Opens messages anew when a friend, or this account's own identity, has lost or regained trust. */
   private followTrust(): void {
     const { contacts, vault } = this.core.identity.state;
     const untrusted = new Set([...contacts].flatMap(([id, { pin }]) => (pin?.tampered ? [id] : [])));
@@ -231,13 +231,13 @@ export class SecretDmController implements Readable<SecretDmState> {
     this.hosts.onIncoming(peerId, isPlain ? row : { ...row, body: '' });
   }
 
-  /** After a restore, pages also come that nobody wants to look at. */
+  /** After a restore, some history pages are requested only to learn friends' identities; they are not shown. */
   heardPage(page: Parameters<SecretThreads['page']>[0]): void {
     const isSeed = this.seeding.heard(page);
     if (!isSeed || this.core.thread(page.withUserId).loading) this.threads.page(page);
   }
 
-  // What the person does.
+  // Actions of the person.
 
   sendBlock(peerId: string): SecretSendBlock | null {
     return sendBlock(this.core, peerId);

@@ -1,5 +1,5 @@
-// Corrections on their way. The newest one of each message is kept until the server has it, through the end of
-// the app too: who reads "saved" has put the old text out of mind.
+// Edits on their way to the server. The newest one of each message is kept until the server has it, even if the app
+// ends: the person takes it for saved.
 import { SECRET_SENT_AT_SKEW_MS } from '../../e2e/limits';
 import { createStore } from '../../state/store';
 import { withKey } from '../../vocabulary/maps';
@@ -19,7 +19,7 @@ export interface SecretPendingEdit {
   readonly extra: SendExtra;
 }
 
-/** The server's answer takes no longer when there is one. */
+/** How long the server may take to confirm an edit. */
 const CONFIRM_MS = 15_000;
 
 interface SealedEdit {
@@ -29,7 +29,7 @@ interface SealedEdit {
   written: boolean;
 }
 
-/** What is stored of a message now. */
+/** The version of a message that the server has stored. */
 interface StoredVersion {
   readonly editSeq: number;
   readonly header: string | undefined;
@@ -40,12 +40,12 @@ interface StoredVersion {
 const NONE: ReadonlyMap<string, 'stale'> = new Map();
 
 export class Editing {
-  /** The messages that another own device corrected first, so that what was written here is not stored. */
+  /** Messages that another own device edited first, so that the edit written here is not stored. */
   readonly overtaken = createStore(NONE);
   private pending = new Map<string, SecretPendingEdit>();
   private readonly sealed = new Map<string, SealedEdit>();
   private readonly sealing = new Set<string>();
-  /** The highest number used for each message, whatever became of it. */
+  /** The highest edit number used for each message, even by an edit that was dropped. */
   private readonly taken = new Map<string, number>();
 
   constructor(
@@ -57,7 +57,7 @@ export class Editing {
     return [...this.pending.values()];
   }
 
-  /** Those of an earlier run of the app; what was corrected since is newer. */
+  /** Takes over the edits of an earlier run of the app; those made since are newer and win. */
   restore(edits: readonly SecretPendingEdit[]): void {
     const newer = this.pending;
     this.pending = new Map(edits.map((edit) => [edit.messageId, edit]));
@@ -102,7 +102,7 @@ export class Editing {
     this.onChange();
   }
 
-  /** No correction goes over a version that is at least as new. */
+  /** Drops the pending edit once the server has a version that is at least as new. */
   landed(messageId: string, { editSeq, header, text }: StoredVersion): void {
     const edit = this.pending.get(messageId);
     if (!edit || edit.editSeq > editSeq) return;
@@ -150,7 +150,10 @@ export class Editing {
     if (sent.written) core.sync.clock.setTimer(CONFIRM_MS, () => void this.doubt(messageId, sent));
   }
 
-  /** The server says nothing when a list of devices is newer than those that a correction was sealed for. */
+  /**
+   * The server silently ignores an edit that was sealed for outdated rosters. Without a confirmation, fetches the
+   * newest rosters and sends the edit again.
+   */
   private async doubt(messageId: string, sent: SealedEdit): Promise<void> {
     const { core } = this;
     const isWaiting = () => this.sealed.get(messageId) === sent && this.pending.get(messageId) === sent.edit;
@@ -162,7 +165,7 @@ export class Editing {
     await this.handOver(messageId);
   }
 
-  /** Under a number of its own when the last one may have arrived. */
+  /** Seals an edit, under a new number if the last one may have arrived. */
   private async sealAnew(edit: SecretPendingEdit): Promise<SealedEdit | null> {
     const { core } = this;
     const { messageId, peerId, text, uuid, allowForwardOut, extra } = edit;

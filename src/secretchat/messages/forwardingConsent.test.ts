@@ -17,7 +17,7 @@ function start() {
   return { consent, note, thread: () => thread };
 }
 
-test('the newest word counts, but no old yes undoes a later no', () => {
+test('the newest consent to forwarding counts, but no old yes undoes a later no', () => {
   const { note, thread } = start();
   note(false, true, 10);
   expect(thread().peerAllowsOut).toBe(true);
@@ -30,7 +30,7 @@ test('the newest word counts, but no old yes undoes a later no', () => {
   expect(thread().peerAllowsOut).toBe(true);
 });
 
-test('until a change has landed, no older message undoes it; one that never lands is taken back', () => {
+test('until a change of the consent has landed, no older message undoes it; one that never lands is taken back', () => {
   const { consent, note, thread } = start();
   consent.begin('ben', 'change', true);
   note(true, false, 10);

@@ -1,5 +1,5 @@
-// Messages leave a secret chat only while both people allow it. Every message carries its author's word on that;
-// the newest counts.
+// Messages may be forwarded out of a secret chat only while both people allow it. Every message carries its author's
+// current choice; the newest one counts.
 import type { ForwardingWord } from '../vault/types';
 import type { MessageCore } from './messageCore';
 
@@ -11,11 +11,14 @@ export interface ForwardingNote extends ForwardingWord {
 
 interface Side {
   readonly at: number;
-  /** When the author last said no. The server can give rows other times, but not an older yes a newer word. */
+  /**
+   * When the author last said no, by the author's own signed time: the server can date rows, but not make an older yes
+   * look newer.
+   */
   readonly deniedAt: number;
 }
 
-/** A change of this side that is on its way. */
+/** A change of the person's own choice that is on its way to the server. */
 interface Lock {
   readonly uuid: string;
   readonly prior: boolean;
@@ -27,7 +30,7 @@ const NOTHING: Side = { at: -1, deniedAt: -1 };
 export class ForwardingConsent {
   private readonly sides = new Map<string, Side>();
   private readonly locks = new Map<string, Lock>();
-  /** The person's own words as this phone keeps them. */
+  /** The person's own choices as stored on this phone, by friend. */
   private kept = new Map<string, ForwardingWord>();
   private restoring = Promise.resolve();
 
@@ -40,7 +43,10 @@ export class ForwardingConsent {
     this.restoring = Promise.resolve();
   }
 
-  /** Takes over what this phone has kept. The messages that are loaded may all be the friend's. */
+  /**
+   * Takes over the choices stored on this phone. The messages that are loaded may all be the friend's, and don't tell
+   * them.
+   */
   restore(): void {
     const { account, vault } = this.core;
     if (!account) return;
@@ -52,7 +58,7 @@ export class ForwardingConsent {
     this.restoring = vault.forwardingWords(account.userId).then(take, () => {});
   }
 
-  /** Until the person's own word is known as far as it can be. */
+  /** Resolves once the person's own choice is known, as far as it can be. */
   async whenKnown(peerId: string): Promise<void> {
     await Promise.all([this.core.whenRead(peerId), this.restoring]);
   }
@@ -66,7 +72,7 @@ export class ForwardingConsent {
     const word = { at, sentAt, allow };
     this.kept.set(peerId, word);
     await vault.keepForwardingWord(account.userId, peerId, word).catch(() => {
-      // The next message says it again.
+      // The choice could not be stored, so it is forgotten here too; the next message stores it again.
       if (this.kept.get(peerId) !== word) return;
       if (before) this.kept.set(peerId, before);
       else this.kept.delete(peerId);
@@ -78,13 +84,16 @@ export class ForwardingConsent {
     return myAllowsOut && peerAllowsOut === true;
   }
 
-  /** The person's own word on it; undefined until a message has told. */
+  /** The person's own choice; undefined while nothing has told it. */
   own(peerId: string): boolean | undefined {
     const isKnown = this.locks.has(peerId) || this.sides.has(`mine ${peerId}`);
     return isKnown ? this.core.thread(peerId).myAllowsOut : undefined;
   }
 
-  /** Until the change itself is seen, no other message of this side undoes it. */
+  /**
+   * Applies a change at once. Until the change itself comes back from the server, no other message of the person undoes
+   * it.
+   */
   begin(peerId: string, uuid: string, allow: boolean): void {
     const before = this.locks.get(peerId);
     const prior = before?.prior ?? this.core.thread(peerId).myAllowsOut;
@@ -92,7 +101,7 @@ export class ForwardingConsent {
     this.core.setThread(peerId, { myAllowsOut: allow });
   }
 
-  /** The change will not happen. */
+  /** Takes back a change that could not be sent. */
   undo(peerId: string, uuid: string): void {
     const lock = this.locks.get(peerId);
     if (lock?.uuid !== uuid) return;

@@ -19,12 +19,12 @@ const CHAIN_FRESH_MS = 60_000;
 const CHAIN_WAIT_MS = 8000;
 const READ_WAIT_MS = 5000;
 
-/** Somebody's stay, which outlasts many connections. */
+/** The account that is signed in; the same object over many connections. */
 export interface Account {
   readonly userId: string;
 }
 
-/** A row, and whose thread it is in. */
+/** A row, and the friend in whose thread it is. */
 interface LoadedRow {
   readonly peerId: string;
   readonly row: SecretDmRow;
@@ -96,7 +96,7 @@ export class MessageCore {
     this.patchRows([id], change);
   }
 
-  /** However many rows change, each thread of theirs is put together once. */
+  /** Rebuilds each thread only once, however many of its rows change. */
   patchRows(ids: Iterable<string>, change: (row: SecretDmRow) => SecretDmRow): void {
     const peers = new Set<string>();
     for (const id of ids) {
@@ -107,7 +107,7 @@ export class MessageCore {
       this.loaded.set(id, { ...found, row });
     }
     for (const peerId of peers) {
-      // The server may give two threads rows of one name.
+      // The server may use one id in two threads.
       const now = (row: SecretDmRow) => (this.find(row.id)?.peerId === peerId ? this.find(row.id)!.row : row);
       this.change(peerId, { messages: this.thread(peerId).messages.map(now) });
     }
@@ -126,7 +126,7 @@ export class MessageCore {
     this.change(peerId, { messages: this.thread(peerId).messages.filter((row) => row.id !== id) });
   }
 
-  /** Until the newest messages that were asked for have been read, but not for long. */
+  /** Resolves once the requested messages have been loaded and opened, or after a short timeout. */
   async whenRead(peerId: string): Promise<void> {
     const isRead = () => {
       const { loading, messages } = this.thread(peerId);
@@ -146,14 +146,17 @@ export class MessageCore {
     });
   }
 
-  // Friends' lists of devices.
+  // Friends' rosters.
 
   isChainFresh(peerId: string): boolean {
     const at = this.askedAt.get(peerId);
     return at !== undefined && this.now() - at <= CHAIN_FRESH_MS;
   }
 
-  /** Whether the newest lists of this person are known now. It gives up waiting before the person does. */
+  /**
+   * Fetches the newest rosters of a person; true when they are known. Gives up after a timeout, as the person may be
+   * waiting for it.
+   */
   fetchChain(userId: string, anew?: boolean): Promise<boolean> {
     const isOwn = userId === this.account?.userId;
     if (!isOwn) this.askedAt.set(userId, this.now());
@@ -167,7 +170,7 @@ export class MessageCore {
     });
   }
 
-  /** Everybody's lists count as old. */
+  /** Makes all rosters count as old, so that they are fetched again. */
   forgetChains(): void {
     this.askedAt.clear();
   }

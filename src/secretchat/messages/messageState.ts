@@ -5,7 +5,7 @@ import type { ChatMessage } from '../../vocabulary/chat/messages';
 import type { SendFailureReason } from '../../vocabulary/chat/sendFailures';
 import { isObject } from '../../vocabulary/jsonObject';
 
-/** As the server delivers it: a long ciphertext is left out, and fetched on its own. */
+/** An envelope as the server delivers it: a long ciphertext is left out, and fetched separately. */
 export interface DeliveredEnvelope extends SecretEnvelope {
   readonly ctLen?: number;
 }
@@ -27,7 +27,7 @@ export interface OpenedRowView
 
 export interface ClosedRowView extends Partial<Pick<SecretHeader, 'uuid' | 'editSeq' | 'kind'>> {
   readonly state: 'opening' | SecretOpenFailure;
-  /** Somebody may have meddled. */
+  /** The message may have been tampered with. */
   readonly red: boolean;
   readonly warnings: readonly [];
 }
@@ -40,12 +40,12 @@ export interface SecretDmRow extends Omit<ChatMessage, 'envelope'> {
   readonly secretRow: SecretRowView;
 }
 
-/** It was tried, and can't be read here as things stand. */
+/** Whether opening was tried, and the message can't be read here for now. */
 export const isShut = ({ secretRow: { state } }: SecretDmRow): boolean =>
   !['ok', 'opening', 'stale'].includes(state);
 
 export interface SecretThreadSummary {
-  /** The friend. */
+  /** The friend's user id. */
   readonly id: string;
   readonly lastActivityTs: number;
   readonly unread: number;
@@ -98,14 +98,14 @@ export interface SecretPendingSend {
   readonly at: number;
   readonly state: 'waiting' | 'sending' | 'failed';
   readonly reason?: SendFailureReason;
-  /** It was written to a socket, so it may have arrived. */
+  /** The message was written to a socket, so it may have arrived. */
   readonly sent?: true;
   /** Absent while the message is being sealed. */
   readonly frame?: SecretSendFrame;
   readonly extra?: SendExtra;
-  /** The person's word on forwarding as they wrote it; absent while the thread had not been read. */
+  /** Whether the person allowed forwarding when they wrote the message; absent while the thread had not been read. */
   readonly allow?: boolean;
-  /** The server refused it, as a list of devices is newer than the one it was sealed for. */
+  /** The server refused the message, as a roster is newer than the one it was sealed for. */
   readonly outdated?: true;
 }
 
@@ -122,7 +122,7 @@ export const NO_MESSAGES: SecretDmState = { enabled: false, threads: [], byPeer:
 
 const isText = (value: unknown): value is string => typeof value === 'string';
 
-/** Null for what no device could open. */
+/** Null for an envelope that no device could open. */
 export function readEnvelope(value: unknown): DeliveredEnvelope | null {
   if (!isObject(value)) return null;
   const { header, ct, sig, wrap, hkWraps, ctLen } = value;

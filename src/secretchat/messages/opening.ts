@@ -1,8 +1,7 @@
-// Turns sealed rows into text, one after another. What was opened once stays: no later answer of the server puts
-// another text in its place or moves it to another row.
-//
-// A thread may hold a thousand rows, and whoever shows it goes through all of them at each change. So the rows are told
-// in helpings: the first is as long as a screen, the next ones longer.
+// Turns sealed rows into text, one after another. An opened message stays as it is: no later response of the server
+// puts another text in its place or moves it to another row.
+// A thread may hold a thousand rows, and screens go through all of them at each change. So results are published in
+// batches: the first fills a screen, the next ones are longer.
 
 import { wipe } from '../../e2e/bytes';
 import { orNull } from '../../e2e/errors';
@@ -26,7 +25,7 @@ import { unwrapsOf } from './openContext';
 import { type DueRow, OpeningQueue } from './openingQueue';
 
 const ASK_AGAIN_MS = 60_000;
-/** The screen still feels smooth when the thread is busy this long. */
+/** Longest stretch of work without a pause; the screen still feels smooth. */
 const STRETCH_MS = 8;
 const FIRST_HELPING = 16;
 const HELPING_MAX = 128;
@@ -37,7 +36,7 @@ interface OpenedVersion {
   readonly text: string;
 }
 
-/** What was made of a row, and whether it is the first time that somebody can read it. */
+/** The result of opening a row, and whether the row could be read for the first time. */
 interface Outcome {
   readonly peerId: string;
   readonly envelope: DeliveredEnvelope;
@@ -49,7 +48,7 @@ interface Outcome {
 type Opened = Extract<SecretOpenResult, { readonly ok: true }>;
 
 export interface OpeningHooks {
-  /** A version is read for the first time, or again after its row has changed. */
+  /** Called when a version is read for the first time, or again after its row has changed. */
   opened(peerId: string, row: SecretDmRow, view: OpenedRowView): void;
 }
 
@@ -61,26 +60,29 @@ class Books {
   readonly versions = new Map<string, OpenedVersion>();
   /** The highest edit number that was shown of each message. */
   readonly shownSeq = new Map<string, number>();
-  /** Where each message stands, and by how much the server's time of the row misses the one that was signed. */
+  /** The row of each message, and by how much the server's time of that row differs from the signed one. */
   readonly rowOf = new Map<string, { readonly id: string; readonly off: number }>();
   readonly messageOf = new Map<string, string>();
   readonly shown = new Map<string, string>();
-  /** Rows that came live, and those of them of which nobody has been told. */
+  /** Rows that arrived live, and those of them that have not been announced yet. */
   readonly live = new Set<string>();
   readonly news = new Set<string>();
-  /** Row versions for which the sender's lists, or the own, were asked for, and for which they came. */
+  /**
+   * Row versions for which the sender's rosters were requested (`asked`) and have arrived (`fetched`); `own…`: the
+   * account's own.
+   */
   readonly asked = new Set<string>();
   readonly fetched = new Set<string>();
   readonly ownAsked = new Set<string>();
   readonly ownFetched = new Set<string>();
-  /** Rows whose long text the server didn't hand over, and that are asked for again by themselves. */
+  /** Rows whose long text the server did not deliver; a timer tries again. */
   readonly putOff = new Set<string>();
 }
 
 export class Opening {
   private books = new Books();
   private queue = new OpeningQueue();
-  /** By row, what nobody was told of yet. */
+  /** Results that have not been published yet, by row id. */
   private outcomes = new Map<string, Outcome>();
   private isRunning = false;
 
@@ -101,7 +103,7 @@ export class Opening {
     this.books.news.add(id);
   }
 
-  /** Takes the newest rows first. Those that wait for the server follow by themselves. */
+  /** Opens rows; pass the newest first. Those that need something from the server are opened once it has come. */
   open(peerId: string, ids: readonly string[], fetched = false): void {
     this.queue.add(peerId, ids, { fetched });
     void this.run();
@@ -150,7 +152,7 @@ export class Opening {
         }
       });
     } catch {
-      // Whoever fails to listen keeps no other row shut.
+      // A failing listener must not keep other rows from being opened.
     }
   }
 
@@ -166,7 +168,7 @@ export class Opening {
     void this.run();
   }
 
-  /** Nobody else's messages wait for a long text. */
+  /** Fetches a long text separately, so that other messages don't wait for it. */
   private async fetchText(account: Account, peerId: string, id: string, envelope: DeliveredEnvelope) {
     const answer = await this.ciphertexts.fetch(id, envelope.header);
     if (this.core.account !== account) return;
@@ -230,7 +232,7 @@ export class Opening {
     if (result.audit) void this.audit(account, peerId, id, envelope, key, result.audit);
     if (result.ok) return this.takeOpened(peerId, row, envelope, result, digest, version);
     const { header } = result;
-    // Nothing will come that could tell more before this device is let in.
+    // Until this device is let in, nothing can come that would tell more.
     const reason = result.reason === 'stale' && !own ? 'no-key' : result.reason;
     const named = header && { uuid: header.uuid, editSeq: header.editSeq, kind: header.kind };
     this.show(id, peerId, envelope, { ...closedRow(reason, isRedFailure(reason)), ...named });
@@ -246,7 +248,7 @@ export class Opening {
     }
   }
 
-  /** The server didn't say who has sent it; it may by now. */
+  /** Tries again to learn who sent a message, after the server gave no response about it. */
   private askAgain(account: Account, peerId: string, id: string, key: string): void {
     if (this.core.account !== account || !this.books.asked.delete(key)) return;
     this.open(peerId, [id]);
@@ -275,7 +277,7 @@ export class Opening {
       this.show(id, peerId, envelope, closedRow('wrong-thread', true));
       return;
     }
-    // The server has shown it under another name and a later time before.
+    // The server has shown this message in another row before, at a time further from the signed one.
     if (other && other.id !== id) this.shut(other.id);
     books.rowOf.set(identity, { id, off });
     books.messageOf.set(id, identity);
@@ -322,12 +324,12 @@ export class Opening {
     if (peerId && row?.envelope) this.show(id, peerId, row.envelope, closedRow('wrong-thread', true));
   }
 
-  /** Whether the row came live and nobody has been told of it; true once. */
+  /** Whether the row arrived live and has not been announced yet; true only once. */
   takeNews(id: string): boolean {
     return this.books.news.delete(id);
   }
 
-  /** Follows up what a message says about the lists of devices that its sender saw. */
+  /** Acts on what a message says about the rosters that its sender saw. */
   private async audit(
     account: Account,
     peerId: string,
@@ -364,7 +366,7 @@ export class Opening {
     }
   }
 
-  /** Something is known now that was not known of their senders. */
+  /** Tries rows again that waited for news about their senders. */
   reopenWaiting(): void {
     this.reopen((row) => {
       const { state } = row.secretRow;
@@ -373,11 +375,11 @@ export class Opening {
         (['unknown-device', 'not-for-device', 'earlier'].includes(state) && this.wasFetched(row))
       );
     });
-    // The lists may name by now whom these were sent to.
+    // Newer rosters may list the devices to which these messages were sent.
     this.reopen(({ secretRow: view }) => view.state === 'ok' && view.warnings.includes('audience'), true);
   }
 
-  /** What the friend wrote on a device that has been removed since bears a note of that. */
+  /** Opens a friend's messages from removed devices anew, so that they show a warning about that. */
   devicesChanged(peerId: string, listed: ReadonlySet<string>): void {
     const isUnnoted = ({ fromUserId, envelope, secretRow: view }: SecretDmRow) =>
       fromUserId === peerId &&
@@ -389,18 +391,18 @@ export class Opening {
     if (ids.length > 0) this.openAnew(peerId, ids);
   }
 
-  /** There are more keys to open them with. */
+  /** Tries rows again that had no key, as this device has more keys now. */
   reopenNoKey(): void {
     this.reopen(({ secretRow: { state } }) => state === 'no-key' || state === 'not-for-device');
   }
 
-  /** A friend's identity, or the own, has lost or regained its trust. */
+  /** Opens a thread anew after the friend's identity, or the own, has lost or regained its trust. */
   reopenThread(peerId: string): void {
     const ids = this.core.thread(peerId).messages.map(({ id }) => id);
     this.openAnew(peerId, ids.reverse());
   }
 
-  /** The row as it stands now: what was read of the very same message stays read. */
+  /** The row for a message from the server. If it is the very same message as before, its opened text is kept. */
   rowFor(message: Omit<SecretDmRow, 'secretRow'>): SecretDmRow {
     const { envelope, id } = message;
     if (!envelope) return { ...message, body: '', secretRow: closedRow('bad-header', true) };

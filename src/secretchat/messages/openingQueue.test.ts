@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { OpeningQueue } from './openingQueue';
 
-test('news is opened first, then what was asked for last, and each row once', () => {
+test('single new rows are opened first, then the page that was requested last, and each row once', () => {
   const queue = new OpeningQueue();
   queue.add('ben', ['b3', 'b2', 'b1']);
   expect(queue.take()).toMatchObject({ id: 'b3', peerId: 'ben', fetched: false });

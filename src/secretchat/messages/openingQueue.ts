@@ -1,17 +1,17 @@
-// Which row is opened next.
+// Decides which row is opened next.
 
 export interface DueRow {
   readonly id: string;
   readonly peerId: string;
-  /** The lists of its sender have just been fetched. */
+  /** The sender's rosters have just been fetched. */
   readonly fetched: boolean;
-  /** Also when it stands open: whoever wrote it may have lost their trust since. */
+  /** Open the row even if it is open already: its sender may have lost trust since. */
   readonly anew: boolean;
 }
 
 /**
- * Single rows first, in their order, as they are news; then what was asked for last, since the person looks at that.
- * However often a row is asked for meanwhile, it is opened once.
+ * Single rows come first, in their order, as they are new messages; then the page that was requested last, since the
+ * person is looking at it. However often a row is added meanwhile, it is opened once.
  */
 export class OpeningQueue {
   private readonly due = new Map<string, DueRow>();
@@ -26,7 +26,7 @@ export class OpeningQueue {
     return this.due.has(id);
   }
 
-  /** Takes the ids of a page in the order in which the person reads them up: the newest first. */
+  /** Takes the ids of a page newest first, as a person reads upwards from the end. */
   add(peerId: string, ids: readonly string[], how: Partial<Pick<DueRow, 'fetched' | 'anew'>> = {}): void {
     for (const id of ids) {
       const { fetched = false, anew = false } = this.due.get(id) ?? {};

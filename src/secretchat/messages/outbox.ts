@@ -1,18 +1,18 @@
-// Keeps what waits to be sent through the end of the app.
+// Stores messages and edits that wait to be sent, so that they survive the end of the app.
 import type { Editing } from './editing';
 import type { Account, MessageCore } from './messageCore';
 import { parseSecretOutbox, type SecretOutboxRecord, serializeSecretOutbox } from './outboxRecord';
 import type { Sending } from './sending';
 
 export interface SecretOutboxStore {
-  /** What was saved of this account; null when nothing was. Fails when it can't be read now. */
+  /** The record saved for this account, or null. Rejects when it can't be read now. */
   load(userId: string): Promise<unknown>;
-  /** Null deletes what was saved. */
+  /** Null deletes the record. */
   save(record: SecretOutboxRecord | null): void;
 }
 
 export class Outbox {
-  /** Whose saved messages were taken over. Before that, saving would lose them. */
+  /** The account whose saved record was loaded. Saving before that would overwrite it. */
   private restoredFor: Account | null = null;
   private loading: Account | null = null;
 
@@ -34,7 +34,7 @@ export class Outbox {
     this.store.save(serializeSecretOutbox(account.userId, state.pending, this.editing.edits));
   }
 
-  /** Nothing waits on a device whose secret chats were removed. */
+  /** Drops what waits on a device whose secret chats were removed. */
   dropOrphans(): void {
     const { identity, state } = this.core;
     if (identity.state.vault?.kind !== 'none') return;
@@ -43,7 +43,7 @@ export class Outbox {
     this.sending.setPending([]);
   }
 
-  /** Once a stay; after a failure the next connection tries again. */
+  /** Loads the record once for each account that signs in; after a failure the next connection tries again. */
   async restore(): Promise<void> {
     const { account } = this.core;
     if (!account || this.restoredFor === account || this.loading === account) return;
@@ -52,14 +52,14 @@ export class Outbox {
       const { sends, edits } = parseSecretOutbox(await this.store.load(account.userId), account.userId);
       if (this.core.account !== account) return;
       this.restoredFor = account;
-      // Saving what was restored of one takes the other along.
+      // Edits first: restoring the messages saves both.
       this.editing.restore(edits);
       this.sending.restore(sends);
       this.dropOrphans();
       this.editing.flush();
       this.sending.flush();
     } catch {
-      // What is stored stays as it is.
+      // The stored record stays as it is.
     } finally {
       if (this.loading === account) this.loading = null;
     }

@@ -42,7 +42,7 @@ const numbered = (count: number, text = 'x'): SecretPendingSend[] =>
     state: 'waiting',
   }));
 
-test('what waits comes back whole, for its own account alone', () => {
+test('waiting messages and edits are restored whole, and for their own account alone', () => {
   const record = JSON.parse(JSON.stringify(serializeSecretOutbox('ada', [send], [edit])));
   expect(parseSecretOutbox(record, 'ada')).toEqual({ sends: [{ ...send, state: 'waiting' }], edits: [edit] });
   expect(parseSecretOutbox(record, 'eve')).toEqual({ sends: [], edits: [] });
@@ -58,7 +58,7 @@ test('what waits comes back whole, for its own account alone', () => {
   }
 });
 
-test('the newest stay when there is no room for all', () => {
+test('the newest waiting messages stay when there is no room for all', () => {
   expect(serializeSecretOutbox('ada', numbered(60))!.entries.map(({ at }) => at)).toEqual(
     Array.from({ length: MAX_PERSISTED_SECRET_SENDS }, (_, at) => at + 10),
   );

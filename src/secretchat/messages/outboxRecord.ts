@@ -1,5 +1,5 @@
-// The messages that wait to be sent, as they are stored. What is read back may have been damaged, so each is put
-// together anew from its sound parts.
+// The stored form of the messages that wait to be sent. It may have been damaged, so each message is put together anew
+// from its valid parts.
 import {
   SECRET_AUDIENCE_MAX,
   SECRET_CT_V2_B64_MAX,
@@ -20,7 +20,7 @@ import type { SecretPendingEdit } from './editing';
 import type { SecretPendingSend, SecretSendFrame, SendExtra } from './messageState';
 
 export const MAX_PERSISTED_SECRET_SENDS = 50;
-/** The file that keeps it takes little more. */
+/** Just below the most that the file for this record may hold. */
 const MAX_RECORD_BYTES = 4_000_000;
 const NONCE_MAX = 64;
 const REASON_MAX = 200;
@@ -44,7 +44,7 @@ export function serializeSecretOutbox(
     .filter(({ text, allow }) => text !== '' || allow !== undefined)
     .slice(-MAX_PERSISTED_SECRET_SENDS)
     .map(({ outdated: _outdated, ...entry }) => entry);
-  // The oldest make room, rather than that all are lost.
+  // The oldest messages are left out when there is no room, so that not all are lost.
   let room = MAX_RECORD_BYTES - utf8ByteLength(JSON.stringify(edits));
   let from = all.length;
   while (from > 0) {
@@ -64,7 +64,7 @@ const isB64Of = (value: unknown, length: number): value is string =>
   isB64(value, length) && value.length === length;
 const isUserId = (value: unknown): value is string => isText(value, SECRET_USER_ID_MAX);
 
-/** All of the list, or nothing. */
+/** All items of the list, or null when one of them is bad. */
 function listOf<T>(value: unknown, max: number, read: (item: unknown) => T | null): T[] | null {
   if (!Array.isArray(value) || value.length > max) return null;
   const items = value.map(read);
@@ -131,7 +131,7 @@ function readEntry(value: unknown): SecretPendingSend | null {
   };
   const sent = value.sent === true;
   const isFailed = state === 'failed';
-  // What failed goes out again only when the person says so.
+  // A failed message goes out again only when the person retries it.
   const standing = {
     state: isFailed ? 'failed' : 'waiting',
     ...(isFailed && isText(reason, REASON_MAX) && { reason }),
@@ -170,7 +170,7 @@ export interface RestoredOutbox {
   readonly edits: readonly SecretPendingEdit[];
 }
 
-/** Whatever was stored: nothing of it throws, and nothing of another account comes back. */
+/** Never throws, whatever was stored, and restores nothing of another account. */
 export function parseSecretOutbox(stored: unknown, userId: string): RestoredOutbox {
   if (!isObject(stored) || stored.v !== 1 || stored.userId !== userId) return { sends: [], edits: [] };
   const { entries, edits } = stored;

@@ -14,7 +14,7 @@ import { headerOf } from './opening';
 export type SecretSendBlock =
   | 'not-enabled'
   | 'not-certified'
-  /** The person said that they did not make the own keys. */
+  /** The person said that they did not make the account's current identity. */
   | 'disowned'
   | 'not-claimed'
   | 'peer-loading'
@@ -30,7 +30,7 @@ export function ownSigns(view: SecretVaultView | null): ChainHead | null {
   return ownAikPub && ownEpoch ? { aikPub: ownAikPub, epoch: ownEpoch } : null;
 }
 
-/** Nobody joins a list of devices that has become empty: what is sealed for it can never be read. */
+/** Whether the friend has removed all devices. Such a roster is final, so nobody could ever read the message. */
 const isEmpty = ({ epoch, devices }: RosterPin): boolean => epoch > 0 && devices.length === 0;
 
 /** Why nothing can be sent to this friend now; null when it can. */
@@ -51,14 +51,14 @@ export function sendBlock(core: MessageCore, peerId: string): SecretSendBlock | 
     case 'none':
       return 'no-peer-identity';
     case 'refused':
-      // Too many questions say nothing about the friend.
+      // A rate limit says nothing about the friend, whose pin still counts.
       return contact.reason === 'rate-limited' && isUsable ? null : 'no-peer-identity';
     default:
       return isUsable ? null : 'peer-loading';
   }
 }
 
-/** The friend's devices but those that are on their way out, and the own. */
+/** The account's own devices and the friend's, except those that the friend's next identity dropped. */
 function audienceOf(own: RosterPin, peer: RosterPin) {
   const { dropped } = pinSendView(peer);
   const devices = new Map<string, string>();
@@ -67,7 +67,7 @@ function audienceOf(own: RosterPin, peer: RosterPin) {
   return [...devices].map(([sdId, xPub]) => ({ sdId, xPub }));
 }
 
-/** What both accounts can read beyond the first version: hidden keys, and the lists that the sender saw. */
+/** What version 2 adds, as far as both accounts support it: wraps for hidden keys, and the hashes of both rosters. */
 function secondVersion(me: string, own: RosterPin, peer: RosterPin) {
   const mine = own.v2?.hk?.hkPub;
   const theirs = pinSendView(peer).hkPub;
@@ -84,7 +84,7 @@ function secondVersion(me: string, own: RosterPin, peer: RosterPin) {
 export interface SealRequest {
   readonly kind: MessageKind;
   readonly payload: SecretPayload;
-  /** An edit takes the place of this message. */
+  /** The message that an edit replaces, and the number of the edit. */
   readonly edits?: { readonly uuid: string; readonly editSeq: number };
 }
 
@@ -100,7 +100,7 @@ export type SealOutcome =
   | { readonly ok: true; readonly uuid: string; readonly fields: SealedFields }
   | { readonly ok: false; readonly code: 'not-certified' | 'peer-loading' | 'failed' };
 
-/** The lists of devices may go on changing, one after another, while a message is sealed for them. */
+/** Attempts to seal a message, as rosters may keep changing while it is sealed for them. */
 const SEALINGS_MAX = 4;
 
 export async function seal(core: MessageCore, peerId: string, request: SealRequest): Promise<SealOutcome> {
@@ -111,7 +111,7 @@ export async function seal(core: MessageCore, peerId: string, request: SealReque
   }
 }
 
-/** "unsigned": the vault signs only what is sealed for the newest lists, and newer ones may have come meanwhile. */
+/** "unsigned": the vault signs only what is sealed for the newest rosters, and newer ones may have come meanwhile. */
 async function sealOnce(
   core: MessageCore,
   peerId: string,
@@ -148,13 +148,13 @@ async function sealOnce(
   }
 }
 
-/** Who has lost a phone goes on under new keys that the old ones vouched for. */
+/** Whether the friend still has the identity that the message was written to, or one for which it vouched. */
 const isSameFriend = ({ aikPub, vouched }: RosterPin, writtenTo: string): boolean =>
   writtenTo === aikPub || writtenTo === vouched?.fromAikPub;
 
 /**
- * Whether a frame that was sealed earlier may go out now. "reseal": the lists of devices have moved on since;
- * "other-identity": it was written to somebody whom the friend no longer is, or can't be sent at all.
+ * Whether a frame that was sealed earlier may go out now; null when it may. "reseal": rosters have changed since.
+ * "other-identity": the friend has an unrelated identity now, or the frame can't be sent at all.
  */
 export function frameHold(
   core: MessageCore,
@@ -178,7 +178,7 @@ export function frameHold(
   return isCurrent ? null : 'reseal';
 }
 
-/** The longest text that every device of both can read. */
+/** The longest text that every device of both people can read. */
 export async function textCap(core: MessageCore, peerId: string): Promise<number> {
   const { account, vault } = core;
   const context = account && (await vault.messageContext(account.userId, peerId).catch(() => null));

@@ -1,5 +1,5 @@
-// After a restore this device knows none of the friends' identities. What the account itself once wrote to them,
-// and signed, says which they were.
+// After a restore, this device knows none of the friends' identities. The messages that the account itself signed and
+// sent to them tell which they were.
 import { wipe } from '../../e2e/bytes';
 import { ctHashB64 } from '../../e2e/message/messageKeys';
 import { openMessage } from '../../e2e/message/openMessage';
@@ -24,9 +24,9 @@ interface Seed {
 }
 
 export class Seeding {
-  /** The connection on which it runs. */
+  /** The connection on which seeding runs. */
   private runningOn: Login | null = null;
-  /** Another restore may have ended meanwhile. */
+  /** `run` was called again meanwhile, as another restore may have ended. */
   private isCalled = false;
   private readonly pages: Replies<MessageFrames['dm-history']>;
 
@@ -43,12 +43,12 @@ export class Seeding {
     this.runningOn = null;
   }
 
-  /** Whether it was waiting for this page. */
+  /** Takes a history page; true when seeding had requested it. */
   heard(page: MessageFrames['dm-history']): boolean {
     return this.pages.offer(page);
   }
 
-  /** Once for each restore: the vault knows whether one waits for it. */
+  /** Seeds friends' identities once for each restore: the vault knows whether one waits for it. */
   async run(): Promise<void> {
     const { account, sync } = this.core;
     const { login } = sync;
@@ -125,7 +125,7 @@ export class Seeding {
           ownFetched: false,
           rowIsNew: false,
           ...unwrapsOf(vault, userId, hk),
-          // The keys of this device are newer than anything it looks at here.
+          // This device's keys are newer than any message here, so none has a wrap for them.
           unwrap: async () => null,
         });
         if (!result.ok) continue;

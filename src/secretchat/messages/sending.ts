@@ -1,5 +1,5 @@
-// Messages on their way to the server. Each stays until the server has it or the person lets go of it, whatever
-// happens to the line, to the app, or to the lists of devices meanwhile.
+// Messages on their way to the server. Each is kept until the server has it or the person discards it, whatever happens
+// to the connection, the app or the rosters meanwhile.
 
 import { SECRET_SENT_AT_SKEW_MS } from '../../e2e/limits';
 import { newMessageUuid } from '../../e2e/message/header';
@@ -60,7 +60,7 @@ export class Sending {
       this.setPending([...pending.slice(0, at), ...(next ? [next] : []), ...pending.slice(at + 1)]);
   }
 
-  /** What was saved goes before what has been written since. */
+  /** Puts the saved messages before those written since. */
   restore(sends: readonly SecretPendingSend[]): void {
     const { pending } = this.core.state;
     const isNew = ({ clientNonce }: SecretPendingSend) =>
@@ -72,7 +72,7 @@ export class Sending {
     this.setPending([...sends.filter(isNew), ...pending]);
   }
 
-  /** What is written to one friend is sealed in the order of writing. */
+  /** Seals messages to one friend in the order in which they were written. */
   private inOrder<T>(peerId: string, work: () => Promise<T>): Promise<T> {
     const done = (this.turns.get(peerId) ?? Promise.resolve()).then(work, work);
     this.turns.set(
@@ -83,8 +83,8 @@ export class Sending {
   }
 
   /**
-   * Null when the message is among the pending ones, where it also stays when it fails; else why it can't be
-   * written at all.
+   * Null when the message is among the pending ones, where it also stays when sending fails; otherwise the reason why
+   * it can't be written at all.
    */
   async send(peerId: string, text: string, options: SendOptions = {}): Promise<SendCode | null> {
     const { account } = this.core;
@@ -103,7 +103,7 @@ export class Sending {
     return null;
   }
 
-  /** Seals a pending message, for the first time or anew, and hands it over. */
+  /** Seals a pending message, for the first time or anew, and sends it. */
   private async sealPending(clientNonce: string): Promise<void> {
     if (this.resealing.has(clientNonce)) return;
     this.resealing.add(clientNonce);
@@ -131,12 +131,12 @@ export class Sending {
       const sealed = await seal(core, peerId, { kind, payload });
       if (!isThere()) return false;
       if (!sealed.ok) {
-        // Without an answer of the server it may just as well be sealed later.
+        // The server has not answered about the friend's rosters, so the message is sealed later.
         if (sendBlock(core, peerId) === 'peer-loading') this.flushLater();
         else if (core.isClaimed) this.fail(clientNonce, 'secret-held');
         return false;
       }
-      // A new nonce: the server may know the old one with other words to it.
+      // A new nonce, as the server may know the old one with another content.
       const nonce = send.frame ? newMessageUuid() : clientNonce;
       const frame: SecretSendFrame = {
         type: 'secret-dm-send',
@@ -149,7 +149,7 @@ export class Sending {
       if (kind === 'control') this.consent.begin(peerId, sealed.uuid, allow);
       return true;
     }).finally(() => this.resealing.delete(clientNonce));
-    // Others may have waited for it to go, or to fail.
+    // Later messages may have waited for this one to be sealed, or to fail.
     if (isSealed || this.find(clientNonce)?.state !== 'waiting') this.flush();
   }
 
@@ -160,17 +160,17 @@ export class Sending {
       this.replace(clientNonce, { ...send, state: 'failed', reason });
       return;
     }
-    // Nobody sees a change of the consent fail, so the switch goes back.
+    // A failed change of the consent is not shown anywhere, so the switch goes back.
     this.replace(clientNonce, null);
     const uuid = send.frame && headerOf(send.frame.header)?.uuid;
     if (uuid) this.consent.undo(send.peerId, uuid);
   }
 
-  /** Hands over what may go out now. */
+  /** Sends all pending messages that may go out now. */
   flush(): void {
     const { core } = this;
     if (!core.isClaimed) return;
-    /** Friends for whom an earlier message still waits: none overtakes it. */
+    /** Friends for whom an earlier message still waits, so that no later one overtakes it. */
     const held = new Set<string>();
     for (const { clientNonce } of core.state.pending) {
       const send = this.find(clientNonce);
@@ -184,7 +184,7 @@ export class Sending {
     const { core } = this;
     const { clientNonce, peerId, frame, at, sent, text } = send;
     if (this.resealing.has(clientNonce)) return;
-    // A word on forwarding counts however late it comes.
+    // A change of the consent to forwarding is sent however late.
     const isOld = text !== '' && core.now() - at > DAY_MS;
     if (!frame) {
       if (keysInQuestion(core.identity.state.vault) !== null) return;
@@ -192,7 +192,7 @@ export class Sending {
       else void this.sealPending(clientNonce);
       return;
     }
-    // It may have arrived, so nothing else takes its place: the server tells it by its nonce.
+    // The frame may have arrived, so the very same one is sent again: the server recognises it by its nonce.
     if (sent) {
       this.handOver(send, frame);
       return;
@@ -209,8 +209,8 @@ export class Sending {
   }
 
   /**
-   * Readers would wonder about an old time, and new devices lack the key. What has only just been sealed goes out
-   * even so: the server says it if a list is newer.
+   * Whether a frame must be sealed again: readers would wonder about its old time, or new devices lack the key. One
+   * that was sealed a moment ago goes out as it is: the server refuses it if a roster is newer.
    */
   private isOutdated({ header }: SecretSendFrame, isHeld: boolean): boolean {
     const sealedFor = this.core.now() - (headerOf(header)?.sentAt ?? 0);
@@ -222,7 +222,7 @@ export class Sending {
     this.replace(send.clientNonce, { ...send, state: 'sending', ...(written && { sent: true }) });
   }
 
-  /** The line is new: what was handed to the old one may be lost. */
+  /** After a reconnection, frames sent on the old connection may be lost and wait to be sent again. */
   lineRenewed(): void {
     const { pending } = this.core.state;
     if (!pending.some(({ state }) => state === 'sending')) return;
@@ -233,7 +233,8 @@ export class Sending {
     const send = this.find(clientNonce);
     if (!send) return;
     if (reason !== 'secret-stale') {
-      // This device had been taken off its list already. It may be let in again, and can seal it anew then.
+      // "secret-unavailable": this device is no longer on its account's roster. It may be let in again, and can then
+      // seal the message anew.
       this.fail(clientNonce, reason === 'secret-unavailable' ? 'secret-held' : reason);
       return;
     }
@@ -242,7 +243,7 @@ export class Sending {
     this.learnLists(send.peerId);
   }
 
-  /** The server knows newer lists of devices than those that a message was sealed for. */
+  /** Fetches the newest rosters when the server knows newer ones than those that a message was sealed for. */
   private learnLists(peerId: string): void {
     const { core } = this;
     void core.fetchChain(peerId, true);
@@ -255,12 +256,12 @@ export class Sending {
     this.stopTimer = this.core.sync.clock.setTimer(LISTS_AGAIN_MS, () => this.flush());
   }
 
-  /** The server has stored it, which its header proves. */
+  /** Drops a pending message that the server has stored, which the same header proves. */
   echoed(clientNonce: string, header: string | undefined): void {
     if (this.find(clientNonce)?.frame?.header === header) this.replace(clientNonce, null);
   }
 
-  /** It stands in the thread, so it has arrived. */
+  /** Drops a pending message that has appeared in the thread. */
   landed(uuid: string): void {
     const { pending } = this.core.state;
     const left = pending.filter(({ frame }) => !frame || headerOf(frame.header)?.uuid !== uuid);
@@ -282,7 +283,10 @@ export class Sending {
     this.flush();
   }
 
-  /** The switch moves when the change is sealed; what can't be sent after all puts it back. */
+  /**
+   * Sends a change of the consent to forwarding. The switch moves once the change is sealed, and goes back if it can't
+   * be sent after all.
+   */
   async setAllowForwardOut(peerId: string, allow: boolean): Promise<SendCode | null> {
     const block = sendBlock(this.core, peerId);
     if (block && block !== 'not-claimed') return block;

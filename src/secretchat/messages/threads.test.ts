@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { createPeople } from '../doubles/people';
 import { certifiedView } from '../sync/syncState';
 
-test('a friend’s new device is read, and its first message tells of itself', async () => {
+test('a message from a friend’s new device is opened and announced', async () => {
   const people = createPeople();
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   void ada.chats.sending.send(ben.id, 'from the phone');
@@ -30,7 +30,7 @@ test('a message stays unread until somebody reads or deletes it, and a phone tha
   expect(unread(ben)).toEqual([0]);
 });
 
-test('a reader stays in old messages when the line is renewed', async () => {
+test('a reader stays in old messages when the phone reconnects', async () => {
   const people = createPeople();
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   const texts = Array.from({ length: 60 }, (_, at) => `message ${at}`);
@@ -67,7 +67,7 @@ test('a long text that the server keeps to itself holds up no other message', as
   expect(ben.reads(ada.id)[0]).toBe('[opening]');
 });
 
-test('only the very message that was sent settles it', async () => {
+test('a pending message is settled only by the very message that was sent', async () => {
   const people = createPeople();
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   void ada.chats.sending.send(ben.id, 'one');
@@ -82,7 +82,7 @@ test('only the very message that was sent settles it', async () => {
   expect(ada.chats.state.pending).toMatchObject([{ text: 'two' }]);
 });
 
-test('a server that is asked too often says nothing against a friend who is known', async () => {
+test('a rate limit does not count against a friend who is known', async () => {
   const people = createPeople();
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   void ada.chats.sending.send(ben.id, 'one');
@@ -96,7 +96,7 @@ test('a server that is asked too often says nothing against a friend who is know
   await people.until('Ben hears again', () => ben.news.length === 2);
 });
 
-test('the phone hears what was written while its line was broken, and that it was taken back', async () => {
+test('the phone learns what was written while it was offline, and that it was deleted', async () => {
   const people = createPeople();
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   const told: string[] = [];
@@ -119,7 +119,7 @@ test('the phone hears what was written while its line was broken, and that it wa
   expect(told).toEqual(['missed', 'nothing unread']);
 });
 
-test('a first message that is written without a line goes out with the next one', async () => {
+test('a first message that is written offline goes out with the next connection', async () => {
   const people = createPeople();
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   ada.cut();

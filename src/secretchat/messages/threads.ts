@@ -1,4 +1,4 @@
-// What the server says of the secret threads, and what the person does in them beside writing.
+// The secret threads as the server describes them, and what the person does in them besides writing.
 
 import type { Cancel } from '../../platform/clock';
 import { mergeHistoryPage, pushResyncCut } from '../../vocabulary/chat/history';
@@ -25,22 +25,28 @@ interface ThreadParts {
 const newestFirst = (threads: readonly SecretThreadSummary[]): readonly SecretThreadSummary[] =>
   [...threads].sort((a, b) => b.lastActivityTs - a.lastActivityTs);
 
-/** Whether the friend wrote something to read, which a word on forwarding is not. */
+/**
+ * Whether the row can count as unread: a friend wrote it, and it is more than a change of the consent to forwarding.
+ */
 const isCounted = (row: Pick<SecretDmRow, 'fromUserId' | 'envelope'>, peerId: string): boolean =>
   row.fromUserId === peerId && (row.envelope ? headerOf(row.envelope.header)?.kind : undefined) !== 'control';
 
 export class SecretThreads {
-  /** The thread on the screen; the others are asked for when they are opened. */
+  /** The thread on the screen; others are requested when they are opened. */
   private openPeer: string | null = null;
   private readonly cuts = new Map<string, readonly number[]>();
   private readonly typingTimers = new Map<string, Cancel>();
-  /** When the server last listed each thread: what it counted is not counted again. */
+  /**
+   * Last activity of each thread when the server last listed it. Messages up to then are in its unread count already.
+   */
   private readonly listedAt = new Map<string, number>();
   private readonly live = new Set<string>();
-  /** The server has listed the threads in this account, and has yet to do so on the new line. */
+  /**
+   * `isListed`: the server has listed this account's threads. `isBack`: it has yet to do so again after a reconnection.
+   */
   private isListed = false;
   private isBack = false;
-  /** Whose older messages were asked for and haven't come. */
+  /** Friends whose older messages were requested and have not arrived. */
   private readonly olderAsked = new Set<string>();
 
   constructor(
@@ -69,7 +75,9 @@ export class SecretThreads {
     this.isListed = true;
   }
 
-  /** The server counts on what the person has looked at in vain. */
+  /**
+   * The server still counts messages that the person looked at but this phone could not open; they are not unread here.
+   */
   private withoutLookedAt(threads: readonly SecretThreadSummary[]): readonly SecretThreadSummary[] {
     const userId = this.core.account?.userId ?? '';
     const isLookedAt = ({ id, lastActivityTs, unread }: SecretThreadSummary) =>
@@ -79,7 +87,7 @@ export class SecretThreads {
       : threads;
   }
 
-  /** Tells of what was written, or read on another device, while the line was broken. */
+  /** Announces what was written, or read on another device, while the connection was down. */
   private catchUp({ id, lastActivityTs, unread }: SecretThreadSummary, before?: SecretThreadSummary): void {
     if (unread > 0 && lastActivityTs > (before?.lastActivityTs ?? 0)) this.parts.onMissed(id);
     else if (unread === 0 && before?.unread) this.parts.onReadElsewhere(id, lastActivityTs);
@@ -125,7 +133,7 @@ export class SecretThreads {
     const { withUserId: peerId, before, aroundId, hasMore = false, readUpTo, readAt } = frame;
     const rows = frame.messages
       .map((message) => this.rowOf(message as MessageFrames['dm']['message'], peerId))
-      // A row of somebody else's thread has no place here.
+      // Drops rows that belong to somebody else's thread.
       .filter(({ fromUserId, toUserId }) => [fromUserId, toUserId].includes(peerId))
       .map((row) => parts.opening.rowFor(row));
     const held = core.thread(peerId);
@@ -152,7 +160,7 @@ export class SecretThreads {
     });
     parts.opening.open(peerId, rows.map(({ id }) => id).reverse());
     if (before !== undefined) this.olderAsked.delete(peerId);
-    // The line broke before they came, and whoever stands at the end of what is loaded still waits.
+    // The connection broke before the older messages came, and the reader still waits for them.
     else if (this.olderAsked.delete(peerId)) this.loadOlder(peerId);
   }
 
@@ -175,7 +183,9 @@ export class SecretThreads {
     this.core.removeRow(messageId);
   }
 
-  /** What is deleted before the person has read it is unread no longer: the newest of the friend's messages are. */
+  /**
+   * Lowers the unread count when an unread message is deleted. The newest of the friend's messages are the unread ones.
+   */
   private uncount(messageId: string): void {
     const peerId = this.core.find(messageId)?.peerId;
     const unread = this.core.state.threads.find(({ id }) => id === peerId)?.unread ?? 0;
@@ -238,7 +248,7 @@ export class SecretThreads {
     });
   }
 
-  /** What happens until the next line is up may be missing from the loaded windows. */
+  /** Marks where the loaded history may have gaps, as messages may have come while the connection was down. */
   lineRenewed(): void {
     void this.parts.lookedAt
       .load()
@@ -252,7 +262,7 @@ export class SecretThreads {
     }
   }
 
-  // What the person does.
+  // Actions of the person.
 
   open(peerId: string): void {
     const { core } = this;
@@ -266,7 +276,7 @@ export class SecretThreads {
     if (this.openPeer === peerId) this.openPeer = null;
   }
 
-  /** What is known of the friend on the screen may have changed. */
+  /** Reloads the thread on the screen, as what is known of the friend may have changed. */
   openAgain(): void {
     if (this.openPeer !== null) this.open(this.openPeer);
   }
@@ -286,7 +296,10 @@ export class SecretThreads {
     this.core.sync.send({ type: 'dm-history-req', secret: true, withUserId: peerId, before, beforeId });
   }
 
-  /** The friend is told of what could really be read here. On a phone that can read nothing, nothing counts as read. */
+  /**
+   * Tells the friend only about messages that could be opened here. On a phone that can open none, nothing counts as
+   * read.
+   */
   markRead(peerId: string, upToTs: number): void {
     if (!certifiedView(this.core.identity.state.vault)) return;
     this.setUnread(peerId, 0);
