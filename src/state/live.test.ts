@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { LiveLists, LiveMap } from './live';
+import { LiveMap } from './live';
 import { Signal } from './signal';
 
 test('what was read of a map stays so through changes that nobody reads in between', () => {
@@ -18,17 +18,4 @@ test('what was read of a map stays so through changes that nobody reads in betwe
   ]);
   const later = map.snapshot;
   expect([later.get('a'), later.size, map.snapshot === later]).toEqual([99, 100, true]);
-});
-
-test('a list that was read keeps its length while more is added', () => {
-  const signal = new Signal();
-  const lists = new LiveLists<string, number>(signal);
-  lists.append('a', 1);
-  const read = lists.snapshot;
-  lists.append('a', 2);
-  lists.append('a', 3);
-  expect([read.get('a')?.all, lists.snapshot.get('a')?.all]).toEqual([[1], [1, 2, 3]]);
-  const { version } = signal;
-  lists.setAll('a', lists.now('a') ?? []);
-  expect(signal.version).toBe(version);
 });

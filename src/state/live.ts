@@ -1,6 +1,5 @@
 // What many frames change and many screens read. It changes in place as long as nobody has looked; what a
 // reader was given stays as it was.
-import { GrowingList } from '../vocabulary/chat/growingList';
 import type { Signal } from './signal';
 
 export class LiveMap<K, V> {
@@ -98,27 +97,6 @@ export class LiveMaps<K, I, V> extends LiveMap<K, ReadonlyMap<I, V>> {
     const next = new Map(held).set(inner, value);
     this.unread.add(next);
     this.set(key, next);
-  }
-}
-
-/** Lists that mostly grow at their end. */
-export class LiveLists<K, T> extends LiveMap<K, GrowingList<T>> {
-  /** The list as it is at this moment, for a look that ends before the next change. */
-  now(key: K): readonly T[] | undefined {
-    return this.get(key)?.shared;
-  }
-
-  /** Takes the array over; the one that `now` gave changes nothing. */
-  setAll(key: K, items: readonly T[]): void {
-    if (items !== this.now(key)) this.set(key, new GrowingList(items));
-  }
-
-  append(key: K, item: T): void {
-    this.set(key, this.get(key)?.with(item) ?? new GrowingList([item]));
-  }
-
-  *lists(): Generator<readonly [K, readonly T[]]> {
-    for (const [key, list] of this.entries()) yield [key, list.shared];
   }
 }
 

@@ -81,7 +81,6 @@ export interface Chat {
   readonly markRead: (upToTs: number) => void;
 }
 
-const NO_MESSAGES: readonly ChatMessage[] = [];
 const NO_SENDS: readonly PendingSend[] = [];
 
 export function createChat(threads: Threads, place: ChatPlace): Chat {
@@ -105,17 +104,17 @@ export function createChat(threads: Threads, place: ChatPlace): Chat {
   return {
     history: {
       get messages() {
-        return windows.messages.get(id)?.all ?? NO_MESSAGES;
+        return windows.at(id).all;
       },
       get isLoaded() {
         // A message that comes live stands there before any page does.
-        return windows.hasMore.has(id);
+        return windows.at(id).hasMore !== undefined;
       },
       get hasMore() {
-        return windows.hasMore.get(id) ?? false;
+        return windows.at(id).hasMore ?? false;
       },
       get hasMoreNewer() {
-        return windows.hasMoreNewer.get(id) ?? false;
+        return windows.at(id).isParked;
       },
       get landOnId() {
         return threads.jumpTarget.get(id);
@@ -124,7 +123,7 @@ export function createChat(threads: Threads, place: ChatPlace): Chat {
         return windows.canJump ? jumpTo : undefined;
       },
       get notFoundId() {
-        return windows.notFound.get(id);
+        return windows.at(id).notFoundId;
       },
       get returnToPresent() {
         return windows.canJump ? returnToPresent : undefined;

@@ -38,13 +38,13 @@ export class DeletedUnread {
   onDeleted(key: string, messageId: string): void {
     const { counts, windows, newest, isMention } = this.options;
     const unread = counts.unread.get(key) ?? 0;
-    if (unread === 0 || windows.isParked(key)) return;
-    const loaded = windows.messages.now(key)?.find((m) => m.id === messageId);
+    if (unread === 0 || windows.at(key).isParked) return;
+    const loaded = windows.at(key).now.find((m) => m.id === messageId);
     if (loaded?.fromUserId === this.options.selfId()) return;
     const others = this.othersIn(key);
     const mentions = counts.mentions.get(key) ?? 0;
     // Before what came live, messages may be missing that count.
-    const isPlaced = windows.reachesPresent(key) || (loaded !== undefined && windows.isNews(loaded));
+    const isPlaced = windows.at(key).place === 'present' || (loaded !== undefined && windows.isNews(loaded));
     if (loaded && isPlaced) {
       if (!others.slice(-unread).includes(loaded)) return;
       counts.lower(key, unread - 1, isMention(loaded) ? mentions - 1 : mentions);
@@ -83,13 +83,13 @@ export class DeletedUnread {
     const { counts, windows, isMention, namesOf } = this.options;
     const unread = counts.unread.get(key) ?? 0;
     const others = this.othersIn(key);
-    const isWhole = others.length >= unread || windows.hasMore.get(key) === false;
-    if (!isWhole && !windows.isParked(key)) {
+    const isWhole = others.length >= unread || windows.at(key).hasMore === false;
+    if (!isWhole && !windows.at(key).isParked) {
       windows.loadOlder(key, namesOf(key));
       return;
     }
     this.doubted.delete(key);
-    if (unread === 0 || windows.isParked(key)) return;
+    if (unread === 0 || windows.at(key).isParked) return;
     counts.lower(key, Math.min(unread, others.length), others.slice(-unread).filter(isMention).length);
   }
 
@@ -102,7 +102,7 @@ export class DeletedUnread {
 
   private othersIn(key: string): readonly ChatMessage[] {
     const me = this.options.selfId();
-    return (this.options.windows.messages.now(key) ?? []).filter((m) => m.fromUserId !== me);
+    return this.options.windows.at(key).now.filter((m) => m.fromUserId !== me);
   }
 
   private askNewest(key: string): void {

@@ -1,6 +1,5 @@
 import { type Clock, systemClock } from '../../platform/clock';
 import { apiOf } from '../../state/store';
-import { findDmConv } from '../../vocabulary/chat/conversationState';
 import type { ChatMessage } from '../../vocabulary/chat/messages';
 import type { Friend } from '../../vocabulary/people/people';
 import type { Frame, Holder, KeptSends } from '../contracts';
@@ -78,9 +77,9 @@ export function createDmSync(options: DmSyncOptions) {
   });
   /** Frames about a message don't say in which thread it stands. */
   const holderOf = (messageId: string, likely = '') =>
-    threads.windows.messages.now(likely)?.some((m) => m.id === messageId)
+    threads.windows.at(likely).now.some((m) => m.id === messageId)
       ? likely
-      : findDmConv(threads.windows.messages.lists(), messageId);
+      : threads.windows.keyOf(messageId);
 
   const api = apiOf(
     threads.signal,
@@ -129,7 +128,7 @@ export function createDmSync(options: DmSyncOptions) {
       const key = frame.withUserId ?? holderOf(frame.messageId, frame.fromUserId);
       const author =
         frame.fromUserId ??
-        threads.windows.messages.now(key ?? '')?.find((m) => m.id === frame.messageId)?.fromUserId;
+        threads.windows.at(key ?? '').now.find((m) => m.id === frame.messageId)?.fromUserId;
       threads.onEdited(key, frame, author);
     },
     'dm-deleted': ({ messageId, withUserId }) =>

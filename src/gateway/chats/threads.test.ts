@@ -345,6 +345,15 @@ test('older pages are asked for one at a time, and only the awaited one is taken
   expect(sent.filter((f) => f.before !== undefined)).toHaveLength(1);
 });
 
+test('a thread that opens at a message stays there, though the newest page was asked for in the meantime', () => {
+  const old = from('ann', 5);
+  ann.history.jumpTo?.(old.id);
+  ann.history.request();
+  history([old], { aroundId: old.id, hasMoreNewer: true });
+  history([from('ann', 100)]);
+  expect(ann.history.messages).toEqual([old]);
+});
+
 test('of a conversation that nobody opened, only the newest messages stay loaded, and the others can be had again', () => {
   history([], { hasMore: false });
   for (let ts = 1; ts <= 5000; ts++) dm(from('ann', ts));

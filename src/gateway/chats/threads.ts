@@ -238,7 +238,7 @@ export class Threads {
     this.windows.onConnected(features.jumpToMessage === true);
     this.isBack = this.isCounted;
     const { last } = this;
-    if (last && !this.windows.isLeftInThePast(last.key)) this.windows.askNewest(last.key, last.names);
+    if (last && this.windows.at(last.key).place !== 'past') this.windows.askNewest(last.key, last.names);
   }
 
   /** Forgets the conversations that others took away, or another device has left. */
@@ -265,11 +265,9 @@ export class Threads {
   expire(key: string, before: number): void {
     const pins = pruneBefore(this.pins.get(key) ?? [], before);
     if (pins) this.pins.set(key, pins);
-    const { messages, hasMore } = this.windows;
-    const window = pruneBefore(messages.now(key) ?? [], before);
-    if (!window) return;
-    messages.setAll(key, window);
-    if (hasMore.get(key)) hasMore.set(key, false);
+    const { now, hasMore } = this.windows.at(key);
+    const left = pruneBefore(now, before);
+    if (left) this.windows.set(key, left, hasMore && false);
   }
 
   /** Takes the server's counts in place of ours; the conversation being looked at has none. */
@@ -308,7 +306,7 @@ export class Threads {
   }
 
   onMessage(key: string, names: Names, message: ChatMessage): void {
-    const isParked = this.windows.isParked(key);
+    const { isParked } = this.windows.at(key);
     this.pending.onEcho(key, message, isParked);
     if (!this.windows.add(key, names, message, this.newest.lastTsOf(key))) return;
     if (key !== this.last?.key) this.windows.shorten(key);
@@ -361,7 +359,7 @@ export class Threads {
     if (readUpTo !== undefined && ts <= readUpTo) {
       // To who reads in the past, only the newest page shows what is unread.
       const newestPage = page.before === undefined ? page.messages : undefined;
-      const newer = this.windows.loadedSince(key, readUpTo) ?? newestPage;
+      const newer = this.windows.at(key).loadedSince(readUpTo) ?? newestPage;
       if (newer) this.deletedUnread.countFrom(key, readUpTo, newer);
     }
     this.windows.readOn(key, page, this.pending.searchedSince(key), key === this.active);
@@ -390,7 +388,7 @@ export class Threads {
     if (edit.mentionUnread !== undefined && countKey !== undefined) {
       this.counts.setMentions(countKey, edit.mentionUnread);
     }
-    this.newest.onEdited(key, edit, key !== undefined && this.windows.isOlder(key, edit.messageId));
+    this.newest.onEdited(key, edit, key !== undefined && this.windows.at(key).isOlder(edit.messageId));
     for (const place of key === undefined ? this.pins.keys() : [key]) {
       const pins = this.pins.get(place) ?? [];
       const at = pins.findIndex(({ id }) => id === edit.messageId);
@@ -405,16 +403,15 @@ export class Threads {
   }
 
   onDeleted(key: string | undefined, messageId: string): void {
-    const isOlder = key !== undefined && this.windows.isOlder(key, messageId);
-    const places =
-      key === undefined ? new Set([...this.windows.messages.keys(), ...this.pins.keys()]) : [key];
+    const isOlder = key !== undefined && this.windows.at(key).isOlder(messageId);
+    const places = key === undefined ? new Set([...this.windows.keys(), ...this.pins.keys()]) : [key];
     for (const place of places) {
       this.deletedUnread.onDeleted(place, messageId);
       this.forget(place, new Set([messageId]));
     }
     if (key === undefined) this.options.onMessageGone?.(messageId);
-    else this.belated.onDeleted(key, messageId, this.windows.messages.now(key) ?? []);
-    const next = key === undefined ? undefined : this.windows.newest(key);
+    else this.belated.onDeleted(key, messageId, this.windows.at(key).now);
+    const next = key === undefined ? undefined : this.windows.at(key).newest;
     this.newest.onDeleted(key, messageId, next, isOlder);
   }
 
@@ -425,20 +422,20 @@ export class Threads {
   /** The other side's devices have what I sent up to this time. */
   onDelivered(key: string, upToTs: number): void {
     const me = this.options.selfId();
-    const window = this.windows.messages.now(key);
+    const { now } = this.windows.at(key);
     const isNews = (m: ChatMessage) => m.fromUserId === me && m.deliveredAt === undefined && m.ts <= upToTs;
-    if (!me || !window?.some(isNews)) return;
-    this.windows.messages.setAll(
+    if (!me || !now.some(isNews)) return;
+    this.windows.set(
       key,
-      window.map((m) => (isNews(m) ? { ...m, deliveredAt: upToTs } : m)),
+      now.map((m) => (isNews(m) ? { ...m, deliveredAt: upToTs } : m)),
     );
   }
 
   onPinned(key: string, pin: PinnedFrame): void {
     const { messageId, pinned } = pin;
-    const { messages } = this.windows;
-    const window = applyPinnedDelta(messages.now(key), messageId, pinned, pin.pinnedAt, pin.userId);
-    if (window) messages.setAll(key, window);
+    const { now } = this.windows.at(key);
+    const window = applyPinnedDelta(now, messageId, pinned, pin.pinnedAt, pin.userId);
+    if (window) this.windows.set(key, window);
     const pins = this.pins.get(key);
     const loaded = window?.find((m) => m.id === messageId);
     if (pins) this.pins.set(key, applyPinsListDelta(pins, messageId, pinned, loaded));
@@ -491,13 +488,14 @@ export class Threads {
 
   /** Whether a message that comes now is seen at once. */
   private isInView(key: string): boolean {
-    return key === this.active && this.seen !== null && this.windows.reachesPresent(key);
+    return key === this.active && this.seen !== null && this.windows.at(key).place === 'present';
   }
 
   private readWhatIsSeen(): void {
     const { active, last, seen } = this;
-    if (active === null || !last || !this.windows.reachesPresent(active)) return;
-    const newest = this.windows.newest(active);
+    if (active === null || !last) return;
+    const { place, newest } = this.windows.at(active);
+    if (place !== 'present') return;
     if (newest && newest.id !== seen) return;
     this.counts.markRead(active);
     if (newest) this.counts.sendRead(active, last.names, newest.ts);
@@ -506,9 +504,8 @@ export class Threads {
   /** These messages are no longer there: nothing that shows them may stay. */
   private forget(key: string, gone: ReadonlySet<string>): void {
     for (const id of gone) this.pending.onDeleted(id);
-    const { messages } = this.windows;
-    const left = withoutMessages(messages.now(key) ?? [], gone);
-    if (left) messages.setAll(key, left);
+    const left = withoutMessages(this.windows.at(key).now, gone);
+    if (left) this.windows.set(key, left);
     const pins = withoutMessages(this.pins.get(key) ?? [], gone);
     if (pins) this.pins.set(key, pins);
   }

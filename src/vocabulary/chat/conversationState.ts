@@ -59,16 +59,6 @@ export function badgesAfterRead(answer: { readonly unread?: number; readonly men
   return { unread, mention: Math.min(answer.mentionUnread ?? unread, unread) };
 }
 
-export function findDmConv(
-  conversations: Iterable<readonly [string, readonly Pick<ChatMessage, 'id'>[]]>,
-  messageId: string,
-): string | undefined {
-  for (const [conversation, messages] of conversations) {
-    if (messages.some((m) => m.id === messageId)) return conversation;
-  }
-  return undefined;
-}
-
 export function applyEditedFrame(message: ChatMessage, edit: EditFrame): ChatMessage {
   const { fullLen: _, mentions: before, ...rest } = message;
   const mentions = edit.mentions ?? before;

@@ -24,9 +24,6 @@ export function requestStillPending(sentAt: number | undefined, now: number, win
   return age >= 0 && age < windowMs;
 }
 
-export const pageRequestBlocks = (request: { readonly at: number } | undefined, now: number): boolean =>
-  requestStillPending(request?.at, now, WAITER_TIMEOUT_MS);
-
 export const rosterRequestBlocks = (sentAt: number | undefined, now: number): boolean =>
   requestStillPending(sentAt, now, ROSTER_REQUEST_WINDOW_MS);
 
