@@ -2,7 +2,7 @@ import type { HeadAlert } from '../../e2e/message/headAudit';
 import type { SecretAlertKind, SecretNudge } from '../vault/types';
 import type { SyncCore } from './syncCore';
 
-/** What the vault wants the person to check, and its reminders to keep a second way in. */
+/** Alerts for the person to check, and reminders to save a recovery key or add a second device. */
 export class VaultAlerts {
   private revision = 0;
   private asked = 0;
@@ -37,7 +37,7 @@ export class VaultAlerts {
     return this.change((userId) => this.core.vault.noteHeadAlert(userId, kind, key));
   }
 
-  /** Whether it was the person who changed the keys; without `aikPub`, the last time. */
+  /** Stores whether the person changed the keys themselves; without `aikPub`, the answer is about the latest change. */
   async answerKeysChanged(yes: boolean, aikPub?: string): Promise<void> {
     const { core } = this;
     const { login } = core;

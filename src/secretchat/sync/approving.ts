@@ -1,4 +1,4 @@
-// This device brings another one of the account into the secret chats.
+// This device, the approver, lets another one of the account into the secret chats.
 import type { SecretDeviceLink } from '../../e2e/devices/linkQr';
 import type { SecretFrames } from '../frames';
 import type { ApprovalStart, RosterPublication } from '../vault/types';
@@ -8,11 +8,11 @@ import type { Run } from './run';
 import { type Login, refusalOf, type SyncCore } from './syncCore';
 
 const MORE_PUBLISHES = 3;
-/** The right device answers within a moment. */
+/** The device that shows the typed code answers sooner than this. */
 const ANSWER_MS = 5000;
 
 export class Approving {
-  /** Devices that were let in here: nobody needs to ask about them. */
+  /** Devices that were approved here, so the person is not asked about them again. */
   readonly approved = new Set<string>();
   private pairing: Promise<string> | null = null;
 
@@ -23,7 +23,7 @@ export class Approving {
     private readonly identity: OwnIdentity,
   ) {}
 
-  /** With the code that the other device shows, typed or scanned. */
+  /** Approves a device by the code that it shows, typed or scanned. */
   approve(input: Extract<ApprovalStart, { kind: 'code' | 'qr' }>): Promise<void> {
     const { core, run } = this;
     return core.act(undefined, async (login) => {
@@ -42,14 +42,14 @@ export class Approving {
     });
   }
 
-  /** A device that shows another code keeps silent, or answers what can't be read. */
+  /** Warns that the typed code may be wrong: a device that shows another code doesn't answer, or not readably. */
   private doubtCode(): void {
     const { live } = this.run;
     const isTyped = live?.role === 'approver' && !live.pair && !live.link;
     if (isTyped && live.phase === 'waiting') this.run.change({ unanswered: true });
   }
 
-  /** For a device that is yet to sign in by a link. */
+  /** Begins a run for a device that is yet to sign in; returns what its sign-in link must carry. */
   approveLink(): Promise<SecretDeviceLink | null> {
     const { core, run } = this;
     return core.act(null, async (login) => {
@@ -62,7 +62,7 @@ export class Approving {
     });
   }
 
-  /** With a code on this screen that the other device scans. */
+  /** Shows a code on this screen, by which the other device joins when it scans it. */
   approvePair(): Promise<string> {
     this.pairing ??= this.beginPair().finally(() => {
       this.pairing = null;
@@ -106,7 +106,7 @@ export class Approving {
     }
   }
 
-  /** The server says which session took the link or the code. */
+  /** Takes the session that used the link or the code, as the server names it. */
   linkRedeemed(session: string): Promise<void> {
     const { core, run } = this;
     return core.inBackground(core.login, async (login) => {
@@ -132,7 +132,7 @@ export class Approving {
     if (live?.role !== 'approver') return;
     if (verdict.kind === 'refused') return run.disarm({ phase: 'refused', reason: verdict.reason });
     if (verdict.kind !== 'ok') {
-      // After a bad hello it waits on.
+      // After a hello that is merely bad, the run waits for the next one.
       if (verdict.kind === 'compromised') this.compromised();
       if (verdict.kind === 'closed') run.disarm({ phase: 'failed' });
       if (verdict.kind === 'bad') this.doubtCode();
@@ -173,14 +173,14 @@ export class Approving {
     run.disarm({ phase: 'publishing' });
     const refused = await this.publish(login, next);
     await core.still(login, this.own.sync());
-    // The server's word alone doesn't let anybody read.
+    // Only the account's roster shows whether the newcomer was added, not the server's response.
     const isListed = !!run.peers.newcomerSdId && this.own.lists(run.peers.newcomerSdId);
     run.disarm(
       isListed ? { phase: 'done' } : { phase: 'failed', reason: `unlisted:${refused ?? 'unanswered'}` },
     );
   }
 
-  /** The newcomer holds the keys already, so its listing is worth some patience. */
+  /** The newcomer holds the keys already, so publishing its entry is retried when no response comes. */
   private async publish(login: Login, next: RosterPublication): Promise<string | null> {
     const { core } = this;
     let answer = await this.own.publish(login, next);

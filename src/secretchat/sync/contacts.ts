@@ -1,5 +1,5 @@
-// What is known of friends' identities. Each friend's lists are asked for by one walk at a time, whose outcome all
-// share who ask meanwhile.
+// Friends' identities as far as they are known. One walk at a time fetches a friend's rosters; whoever asks meanwhile
+// shares its outcome.
 import type { RosterAsk, RosterPin } from '../../e2e/roster/rosterTypes';
 import { withoutKey } from '../../vocabulary/maps';
 import type { ScanVerdict } from '../vault/types';
@@ -25,8 +25,8 @@ export class Contacts {
   }
 
   /**
-   * True when the friend's lists were walked to their end and can be trusted. `anew`: a walk that began earlier
-   * may have missed what somebody has just heard of.
+   * True when the friend's rosters were walked to their end and can be trusted. `anew`: a walk that is running may have
+   * begun too early for news that the caller has, so another one follows.
    */
   fetch(contactId: string, anew = false): Promise<boolean> {
     const { login, state } = this.core;
@@ -48,7 +48,7 @@ export class Contacts {
     const { userId } = login;
     try {
       if (!core.state.vault) await core.readVault(login);
-      // A phone without keys can judge nobody. It asks again once it is let in.
+      // A phone without keys can't judge an identity. It asks again once it is let in.
       if (core.state.vault?.kind === 'none') return false;
       return await this.pages.inTurn(contactId, async () => {
         let pin = await core.still(login, vault.pin(userId, contactId));
@@ -67,7 +67,7 @@ export class Contacts {
           const result = await core.still(login, vault.applyContactPage(userId, contactId, answer.page));
           pin = result.pin;
           if (!result.needMore) {
-            // They have an identity, which this device may not judge yet.
+            // The friend has an identity, which this device may not judge yet.
             if (!pin && answer.page.current) break;
             this.show(contactId, contactView(pin));
             return contactView(pin).state === 'ok';
@@ -85,12 +85,12 @@ export class Contacts {
     }
   }
 
-  /** Nothing will come any more of what was asked on the old connection. */
+  /** Ends the loading state of friends that were requested on the old connection: no response will come. */
   startAnew(): void {
     for (const contactId of this.core.state.contacts.keys()) this.settle(contactId);
   }
 
-  /** Without an answer nobody can say that a friend has no identity. */
+  /** Ends a friend's loading state. Without a response, nobody can say that the friend has no identity. */
   private settle(contactId: string, pin?: RosterPin | null): void {
     const { contacts } = this.core.state;
     const view = contacts.get(contactId);
@@ -101,8 +101,8 @@ export class Contacts {
   }
 
   /**
-   * Walks the friend's lists from their beginning, and lets the person decide whether to trust them again. "ok",
-   * "declined", "unanswered", or why it can't be.
+   * Walks the friend's rosters from the beginning, and lets the person decide whether to trust them again. Returns
+   * "ok", "declined", "unanswered", or the reason for a refusal.
    */
   reverify(contactId: string): Promise<string> {
     const { core } = this;
@@ -140,7 +140,10 @@ export class Contacts {
     );
   }
 
-  /** Also where the line broke while the person was comparing: their word is kept by then. */
+  /**
+   * Shows the outcome also when the connection broke while the person was comparing numbers: the vault has stored their
+   * answer.
+   */
   private showDecided(userId: string, contactId: string, pin: RosterPin | null): void {
     if (pin && this.core.login?.userId === userId) this.show(contactId, contactView(pin));
   }

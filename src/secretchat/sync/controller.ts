@@ -1,4 +1,4 @@
-// The identity side of the secret chats: which devices may read them, whom friends' devices belong to, and
+// The identity side of the secret chats: which devices may read them, whose devices friends' devices are, and
 // everything that the person can do about either. It holds no key; the vault does.
 
 import type { SecretDeviceLink } from '../../e2e/devices/linkQr';
@@ -36,7 +36,7 @@ export interface SignedIn {
 
 type Handlers = { readonly [T in keyof SecretFrames]?: (frame: SecretFrames[T]) => void };
 
-/** Each part does what its name says, for the screens too; here stands what holds them together. */
+/** Connects the parts of the identity side. Screens use the parts directly. */
 export class SecretSyncController implements Readable<SecretSyncState> {
   private readonly pages: RosterPages;
   readonly alerts: VaultAlerts;
@@ -53,7 +53,7 @@ export class SecretSyncController implements Readable<SecretSyncState> {
   readonly vetoes: Vetoes;
   private readonly handlers: Handlers;
   private readonly stopWatching: () => void;
-  /** Waits to try again what a connection begins with. */
+  /** The timer that tries `settle` again after it failed. */
   private retry: { readonly login: Login; readonly stop: Cancel } | null = null;
 
   readonly get = (): SecretSyncState => this.core.state;
@@ -91,12 +91,12 @@ export class SecretSyncController implements Readable<SecretSyncState> {
     return this.core.vault;
   }
 
-  /** Takes who can ask the person for the vault; null when they no longer can. */
+  /** Sets the function that asks the person for the vault; null removes it. */
   get setConfirm() {
     return this.core.parts.setConfirm;
   }
 
-  /** A new start of the app would cut off what two devices, or the person with paper and pen, are busy with. */
+  /** The app must not restart while a device is being let in, or a recovery key is being written down or used. */
   get isAtWork(): boolean {
     return this.run.live !== null || this.recovery.isUnderWay;
   }
@@ -106,7 +106,7 @@ export class SecretSyncController implements Readable<SecretSyncState> {
   signedIn({ userId, sessionId, nonce, enabled, v2 }: SignedIn): void {
     const { core } = this;
     batch(() => {
-      // Their answers were for the old line.
+      // Responses to requests on the old connection will not come any more.
       if (this.run.live) this.run.fail('reconnected');
       this.endWaiting();
       core.login = { userId, sessionId, nonce };
@@ -140,7 +140,7 @@ export class SecretSyncController implements Readable<SecretSyncState> {
 
   reset(): void {
     const { core } = this;
-    // No secret of a run or of a shown key stays behind.
+    // Wipes the secrets of a run and of a recovery key on the screen.
     this.run.drop();
     this.recovery.cancel();
     this.endWaiting();
@@ -189,7 +189,7 @@ export class SecretSyncController implements Readable<SecretSyncState> {
       if (!isSynced) return false;
       this.joining.confirmAgain();
       await this.recovery.tellFate(login);
-      // What the last connection swallowed on its way.
+      // Sends again what the last connection may have lost.
       await core.still(login, this.ownDevices.finish(login));
       core.set({ ownSettled: true, ...this.alerts.next() });
       void identity.upgrade();
@@ -201,7 +201,7 @@ export class SecretSyncController implements Readable<SecretSyncState> {
     }
   }
 
-  /** What the vault knows by itself is shown even when the server offers no secret chats. */
+  /** Shows what the vault knows by itself, even when the server offers no secret chats. */
   private showOffline(): void {
     const { core } = this;
     void core.inBackground(core.login, async (login) => {
@@ -215,10 +215,10 @@ export class SecretSyncController implements Readable<SecretSyncState> {
     const { core, run } = this;
     const { state } = walk;
     const phase = run.current?.role === 'newcomer' && run.current.phase;
-    // Also after it was given up: the list may have been on its way.
+    // Also after the run was given up: the roster that lists this device may have been on its way.
     if ((phase === 'listing' || phase === 'failed') && state.kind === 'certified') {
       run.change({ phase: 'approved' });
-      // It came with the newest key alone.
+      // The approval brought only the newest hidden key; fetch the older ones.
       this.hiddenKeys.schedule();
     } else if (phase === 'listing' && walk.decertified) run.fail('not-listed');
     this.others.walked(walk);
@@ -287,7 +287,7 @@ export class SecretSyncController implements Readable<SecretSyncState> {
     const { step, fromSession, fromSdId } = frame;
     if (!login) return;
     if (!live) {
-      // What it answers is over here.
+      // The run to which this frame belongs is over here.
       if (step === 'hello' || step === 'confirm') run.provision({ step: 'abort', toSession: fromSession });
       if (step === 'abort') void joining.givenUp(fromSession);
       return;
@@ -308,13 +308,13 @@ export class SecretSyncController implements Readable<SecretSyncState> {
       }
     } catch {
       if (!core.isLive(login) || run.number !== number || !run.live) return;
-      // A bad offer says nothing against the next one.
+      // A bad offer does not end the run, as the next one may be good.
       if (step === 'offer') run.expire();
       else run.fail('failed');
     }
   }
 
-  // What the person does that takes more than one part.
+  // Actions that take more than one part.
 
   async restore(input: RestoreInput): Promise<SecretRestoreResult> {
     if (!this.recovery.isRestoring && !this.run.makeWay()) return { kind: 'code', reason: 'state' };
@@ -323,7 +323,7 @@ export class SecretSyncController implements Readable<SecretSyncState> {
     });
   }
 
-  /** `keep`: the keys wait on this device for the next sign-in. False when the person changed their mind. */
+  /** `keep`: the keys stay on this device for the next sign-in. False when the person changed their mind. */
   async signOut(keep: boolean): Promise<boolean> {
     return keep || (await this.ownDevices.leave()) !== 'declined';
   }
@@ -337,7 +337,7 @@ export class SecretSyncController implements Readable<SecretSyncState> {
     return stopped;
   }
 
-  /** With a link, only the run that handed it out. */
+  /** With `link`, cancels only the run that made that link. */
   cancelRun(link?: Pick<SecretDeviceLink, 's'>): void {
     const { current } = this.run;
     const isMeant = !link || (current?.role === 'approver' && current.link?.s === link.s);

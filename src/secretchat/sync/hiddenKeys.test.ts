@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { createPeople } from '../doubles/people';
 import { certifiedView } from './syncState';
 
-test('a new device reads what was written under older keys, and all devices come to rest', async () => {
+test('a new device reads what was written under older keys, and no device goes on sending', async () => {
   const people = createPeople();
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   await people.until('both lists are of version 2', () =>
@@ -10,19 +10,19 @@ test('a new device reads what was written under older keys, and all devices come
   );
   void ben.chats.sending.send(ada.id, 'written long ago');
   await people.until('it is read', () => ada.reads(ben.id).length === 1);
-  // Whoever takes a recovery key away gets a new hidden key.
+  // Removing a recovery key gives the account a new hidden key.
   for (let key = 0; key < 2; key++) {
     await people.outcome(ada.identity.recovery.show());
     expect(await people.outcome(ada.identity.recovery.save())).toBe('saved');
     expect(await people.outcome(ada.identity.recovery.remove())).toBe('ok');
   }
-  // No other device copies the messages for it.
+  // No other device adds wraps for the new hidden key to old messages.
   people.lies.lie('secret-backfill-page', () => []);
   const [tablet, laptop] = [await people.letIn(ada), await people.letIn(ada)];
   laptop.chats.threads.open(ben.id);
   await people.until('it reads', () => laptop.reads(ben.id).join() === 'written long ago');
 
-  // The laptop makes a key itself, and has learnt the older ones by then.
+  // By removing the tablet, the laptop makes a new hidden key; it has learnt the older ones by then.
   const { sdId } = certifiedView(tablet.identity.state.vault)!;
   expect(await people.outcome(laptop.identity.ownDevices.remove(sdId))).toBe('ok');
   laptop.cut();

@@ -11,7 +11,7 @@ const AGAIN_MS = 60_000;
 export class HiddenKeys {
   private readonly listeners = new Set<() => void>();
   private stopTimer: Cancel | null = null;
-  /** The walk under way, and whether another one is wanted after it. */
+  /** The keychain walk in progress, and whether another one is wanted after it. */
   private walking: { readonly login: Login; again: boolean } | null = null;
   private sealsAsked: { readonly login: Login; readonly answered: Promise<void> } | null = null;
   private sealsTaken: Promise<unknown> = Promise.resolve();
@@ -22,7 +22,7 @@ export class HiddenKeys {
     private readonly alerts: VaultAlerts,
   ) {}
 
-  /** Told whenever this device can open more than before. */
+  /** Calls the listener whenever this device can open more messages than before. */
   subscribe(listener: () => void): () => void {
     this.listeners.add(listener);
     return () => this.listeners.delete(listener);
@@ -73,7 +73,7 @@ export class HiddenKeys {
     else if (outstanding) this.schedule(AGAIN_MS);
   }
 
-  /** What the server says to one question of a walk. */
+  /** The server's response to one request of a keychain walk. */
   async answer(login: Login, request: KeychainRequest): Promise<unknown> {
     const { core } = this;
     switch (request.kind) {
@@ -118,7 +118,10 @@ export class HiddenKeys {
     return bundles;
   }
 
-  /** Asks for what other devices sealed to this one, once a connection. Ends when the answer was taken in. */
+  /**
+   * Requests the keys that other devices sealed to this one, once for each connection. Resolves when the vault has
+   * taken them.
+   */
   askForSeals(login: Login): Promise<void> {
     if (this.sealsAsked?.login === login) return this.sealsAsked.answered;
     const { core } = this;
@@ -133,7 +136,7 @@ export class HiddenKeys {
   takeSeals(seals: unknown): void {
     const { core } = this;
     this.sealsTaken = core.inBackground(core.login, async (login) => {
-      // The vault judges them by the own list of devices.
+      // The vault checks the seals against the account's own roster, so that must be up to date.
       await core.still(login, this.own.sync());
       const { added } = await core.still(login, core.vault.openKeySeals(login.userId, seals));
       await core.readVault(login);
@@ -145,7 +148,7 @@ export class HiddenKeys {
     });
   }
 
-  /** Another device of the account lacks the newest key. */
+  /** Seals the newest hidden key for another device of the account that lacks it. */
   sealFor(sdId: string): void {
     const { core } = this;
     void core.inBackground(core.login, async (login) => {

@@ -1,4 +1,4 @@
-// Sets the account's identity up, proves this device to the server, and makes ready for changes to the own list.
+// Sets up the account's identity, proves this device to the server, and prepares changes to the account's own roster.
 import { SECRET_UPGRADE_STALE_MS } from '../../e2e/limits';
 import type { HiddenKeys } from './hiddenKeys';
 import type { OwnRoster } from './ownRoster';
@@ -28,8 +28,8 @@ export class OwnIdentity {
   }
 
   /**
-   * What every change of the own list of devices begins with: the newest list, all that belongs to it, and what
-   * was signed before. False when the server doesn't answer.
+   * Every change of the account's own roster begins here: fetches the newest roster, and sends the change that was
+   * signed earlier, if any. False when the server does not answer.
    */
   async prepareChange(login: Login): Promise<boolean> {
     if (!(await this.core.still(login, this.own.sync()))) return false;
@@ -37,7 +37,10 @@ export class OwnIdentity {
     return true;
   }
 
-  /** Does what the person decided earlier. A list that is signed without the recovery key's anchor drops that key. */
+  /**
+   * Sends what the person decided earlier. Requests a missing recovery anchor first: a roster that is signed without it
+   * drops the recovery key.
+   */
   async flushHeld(login: Login): Promise<WriteAnswer | null> {
     const { core } = this;
     if (certifiedView(core.state.vault)?.lacksAnchor)
@@ -71,7 +74,7 @@ export class OwnIdentity {
     return 'ok';
   }
 
-  /** What has become of an identity that the server refused, or of which it said nothing. */
+  /** Finds out what became of an identity that the server refused, or about which no response came. */
   async settlePending(login: Login, answer: WriteAnswer, priorAikPub: string | null): Promise<string> {
     const { core } = this;
     const synced = await core.still(login, this.own.sync());
@@ -83,7 +86,7 @@ export class OwnIdentity {
     return refusalOf(answer);
   }
 
-  /** Right after signing up there is nothing to ask the person. */
+  /** Sets up secret chats right after a sign-up, when there is nothing to ask the person. */
   async setUpSilently(): Promise<void> {
     const { core } = this;
     const { login, state } = core;
@@ -94,13 +97,13 @@ export class OwnIdentity {
     try {
       await this.create(core.need(), { onRequest: () => core.set({ settingUp: true }) });
     } catch {
-      // The person can do it by hand.
+      // The person can still set them up by hand.
     } finally {
       if (core.isLive(login)) core.set({ settingUp: false });
     }
   }
 
-  /** Brings the own list to version 2 as soon as every device in use can read it. */
+  /** Upgrades the account's own roster to version 2 as soon as every device in use can read it. */
   async upgrade(): Promise<void> {
     const { core } = this;
     const { login, state } = core;

@@ -1,4 +1,4 @@
-// Another device of the account brings this one into the secret chats.
+// This device, the newcomer, is let into the secret chats by another one of the account.
 import type { SecretDeviceLink } from '../../e2e/devices/linkQr';
 import type { SecretFrames } from '../frames';
 import { UNLISTED_KEY_GRACE_MS } from '../vault/identity/ownWalk';
@@ -16,7 +16,7 @@ export class Joining {
     private readonly isRestoring: () => boolean,
   ) {}
 
-  /** Shows a code for the other device. */
+  /** Shows a code for the other device to type or scan. */
   join(): Promise<void> {
     const { core, run } = this;
     return core.act(undefined, async (login) => {
@@ -30,7 +30,7 @@ export class Joining {
     });
   }
 
-  /** With what the link brought by which this device has signed in. */
+  /** Joins with the secret chats' part of the link by which this device has signed in. */
   joinFromLink(link: SecretDeviceLink): Promise<void> {
     const { core } = this;
     return core.act(undefined, async (login) => {
@@ -46,7 +46,7 @@ export class Joining {
     this.run.open({ role: 'newcomer', phase: 'answered', fingerprint }, { approverSdId });
   }
 
-  /** With the code on the other device's screen. */
+  /** Joins by the code that was scanned from the other device's screen. */
   joinFromPair(scanned: string): Promise<string> {
     const { core, run } = this;
     return core.act('unanswered', async (login) => {
@@ -109,7 +109,8 @@ export class Joining {
     peers.confirm = { step: 'confirm', toSession: fromSession, data: taken.confirm };
     run.provision(peers.confirm);
     run.disarm({ phase: 'listing' });
-    // The other device may be gone before it lists this one, which nobody tells.
+    // The other device may disappear before it lists this one, and nothing reports that, so the roster is checked after
+    // the grace period.
     core.clock.setTimer(UNLISTED_KEY_GRACE_MS + 1000, () => {
       if (run.number === number && run.current?.phase === 'listing') void this.own.sync();
     });
@@ -121,13 +122,16 @@ export class Joining {
     return current?.role === 'newcomer' && current.phase === 'listing';
   }
 
-  /** The line is new. Whoever no longer waits for it answers that the run is over. */
+  /**
+   * Sends the confirmation again after a reconnection. An approver that no longer waits for it answers that the run is
+   * over.
+   */
   confirmAgain(): void {
     const { confirm } = this.run.peers;
     if (confirm && this.isListing) this.run.provision(confirm);
   }
 
-  /** The other device has ended the run, unless it has listed this one already. */
+  /** The other device has ended the run, which fails here too unless the roster lists this device already. */
   async givenUp(fromSession: string): Promise<void> {
     const { run } = this;
     const { number } = run;

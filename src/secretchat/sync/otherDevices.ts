@@ -20,7 +20,7 @@ interface Shown {
   readonly withdrawn?: true;
 }
 
-/** At most so many; those that the account still lists stay before others. */
+/** Keeps at most `ADDED_KEPT` devices; those that the account still lists go first. */
 export function keepAlerts(
   list: readonly AddedDevice[],
   view: SecretVaultView | null,
@@ -39,7 +39,7 @@ export class OtherDevices {
   constructor(
     private readonly core: SyncCore,
     private readonly alerts: VaultAlerts,
-    /** Devices that were let in from here. */
+    /** Devices that were approved on this one. */
     private readonly approved: ReadonlySet<string>,
   ) {}
 
@@ -65,7 +65,9 @@ export class OtherDevices {
     core.set({ waiting: [device, ...stillWaiting].slice(0, WAITING_KEPT) });
   }
 
-  /** A stolen password must not let anybody nag until somebody gives in. */
+  /**
+   * Limits how often a waiting device is shown: somebody with a stolen password must not nag until the person gives in.
+   */
   private mayShow(session: string, now: number): boolean {
     for (const [key, { at }] of this.shown) if (now - at > FORGOTTEN_MS) this.shown.delete(key);
     const before = this.shown.get(session);
@@ -108,7 +110,7 @@ export class OtherDevices {
     const more = devices
       .filter(isNew)
       .map(({ sdId, label, platform, addedAt }) => ({ sdId, label, platform, addedAt }));
-    // One that was taken out elsewhere needs no answer any more.
+    // A device that was removed elsewhere needs no answer any more.
     const isGone = ({ sdId }: AddedDevice) =>
       certified !== null && !certified.devices.some((device) => device.sdId === sdId);
     const left = added.filter((device) => !isGone(device));
@@ -123,7 +125,7 @@ export class OtherDevices {
     if (added.length < this.core.state.added.length) this.core.set({ added });
   }
 
-  /** The person knows the device. */
+  /** The person has said that they know the device. */
   async answerAdded(sdId: string): Promise<void> {
     const { core } = this;
     this.dismissAdded(sdId);

@@ -18,7 +18,7 @@ const isOut = ({ identity }: Phone): boolean => {
   return vault?.devices.length === 1 && vault.devices[0]!.sdId !== sdId;
 };
 
-test('a removal that the line swallowed goes out with the next one, and needs no second yes', async () => {
+test('a removal lost with the connection goes out on the next one, without asking again', async () => {
   ada.cutAt('secret-roster-publish');
   expect(await people.outcome(ada.identity.ownDevices.remove(sdId))).toBe('later');
   ada.connect();
@@ -27,7 +27,7 @@ test('a removal that the line swallowed goes out with the next one, and needs no
   expect(ada.asked.filter(({ kind }) => kind === 'remove')).toHaveLength(1);
 });
 
-test('a removal that is made up for later leaves the recovery key alone that another device has saved', async () => {
+test('a removal that is sent late keeps the recovery key that another device has saved meanwhile', async () => {
   const third = await people.letIn(ada);
   ada.cutAt('secret-roster-publish');
   await people.outcome(ada.identity.ownDevices.remove(sdId));
@@ -42,7 +42,7 @@ test('a removal that is made up for later leaves the recovery key alone that ano
   expect(await people.outcome(empty.identity.restore({ code: key!.code }))).toMatchObject({ kind: 'ok' });
 });
 
-test('a device is out when the account no longer lists it, not when the server says so', async () => {
+test('a device counts as removed when the account no longer lists it, not when the server says so', async () => {
   let before: Frame | null = null;
   people.lies.lie('secret-roster', (frame) => {
     before ??= frame;
@@ -55,7 +55,7 @@ test('a device is out when the account no longer lists it, not when the server s
   });
 });
 
-test('a stolen phone is shut out even if the line breaks as it is reported, and the app ends', async () => {
+test('a stolen phone is shut out even if the connection breaks as it is reported, and the app ends', async () => {
   ada.cutAt('secret-identity-reset');
   void ada.identity.ownDevices.lostOrStolen([sdId]);
   await people.until('the report is lost', () => ada.wire.at(-1)?.type === 'secret-identity-reset');
@@ -73,7 +73,7 @@ test.each([
     'reset',
     (phone: Phone) => phone.identity.ownDevices.lostOrStolen([sdId]),
   ],
-] as const)('a %s that the server has no time for goes out again by itself', async (_, type, op, act) => {
+] as const)('a %s that a busy server refuses is sent again by itself', async (_, type, op, act) => {
   people.hub.mischief.answer(type, () => ({
     type: 'secret-result',
     op,
@@ -85,7 +85,7 @@ test.each([
   expect(ada.asked.filter(({ kind }) => kind === 'remove' || kind === 'lost')).toHaveLength(1);
 });
 
-test('who shut a device out and was removed before it happened is told that it stays', async () => {
+test('a device that was removed before its own removal of another landed says that the other one stays', async () => {
   const third = await people.letIn(ada);
   ada.cutAt('secret-roster-publish');
   await people.outcome(ada.identity.ownDevices.remove(sdId));
@@ -107,7 +107,7 @@ test('a vault that could not be read for a moment is asked again', async () => {
   await people.until('it goes on', () => people.isReady(ada) && !ada.identity.state.vaultError);
 });
 
-test('what waits to be sent goes with the secret chats of a phone', async () => {
+test('removing the secret chats from a phone also removes the messages that wait to be sent', async () => {
   const ben = await people.settled('Ben');
   void ada.chats.sending.send(ben.id, 'one');
   await people.until('it arrives', () => ada.reads(ben.id).length === 1);
@@ -162,7 +162,7 @@ test.each([
       people.lies.lie('secret-result', () => []);
     },
   ],
-])('with %s, the secret chats go from the phone all the same, and soon', async (_, breakLine) => {
+])('with %s, the secret chats are still removed from the phone, and soon', async (_, breakLine) => {
   breakLine();
   const from = people.clock.now();
   await people.outcome(ada.identity.ownDevices.leave());

@@ -1,5 +1,5 @@
-// Takes devices off the account's secret chats, this one too, and starts them fresh. What became of a change is
-// read from the list of devices and not from the server's answer, which may be lost or untrue.
+// Removes devices from the account's secret chats, this one too, and starts the secret chats fresh. The outcome of a
+// change is read from the account's roster and not from the server's response, which may be lost or untrue.
 import type { Cancel } from '../../platform/clock';
 import type { ListedSecretDevice } from '../vault/types';
 import type { HiddenKeys } from './hiddenKeys';
@@ -14,16 +14,16 @@ export type StartFreshResult =
 const LEAVE_WAIT_MS = 5000;
 const AGAIN_MS = 60_000;
 const AGAIN_MAX_MS = 3_600_000;
-/** The person has decided, and it happens by itself. */
+/** The outcome of a removal that is retried without the person. */
 const LATER = 'later';
-/** These pass by themselves. */
+/** Refusals that pass by themselves, so the change is sent again. */
 const PASSING = new Set(['unanswered', 'rate-limited', 'stale']);
 const isPassing = ({ ok, refused = 'invalid' }: WriteAnswer): boolean => ok || PASSING.has(refused);
 
 export class OwnDevices {
   private again: Cancel = () => {};
   private tries = 0;
-  /** The person no longer wants to shut out what was reported as lost. */
+  /** The person no longer wants to shut out the devices that they reported as lost. */
   private isTakenBack = false;
 
   constructor(
@@ -42,19 +42,19 @@ export class OwnDevices {
       const left = await core.still(login, core.vault.removalsLeft(login.userId));
       if (!left.some((device) => device.sdId === sdId)) return 'declined';
       this.tryLater(login);
-      // Another change is still on its way.
+      // Another change is still on its way to the server.
       if (!next) return LATER;
       const answer = await this.own.publish(login, next);
       await core.still(login, this.own.sync());
       if (this.own.lists(sdId) === false) return 'ok';
       if (isPassing(answer)) return LATER;
-      // Who reads that it was refused decides anew.
+      // The person reads that it was refused, and decides anew.
       await core.still(login, core.vault.giveUpRemovals(login.userId));
       return refusalOf(answer);
     });
   }
 
-  /** Gives the account a new identity, which only the other devices learn. */
+  /** Gives the account a new identity, whose key only the kept devices get. */
   lostOrStolen(sdIds: readonly string[]): Promise<string> {
     const { core } = this;
     return core.act('unanswered', async (login) => {
@@ -81,8 +81,8 @@ export class OwnDevices {
   }
 
   /**
-   * What was lost on the way goes out again. The person has decided already, and is asked once more only if other
-   * devices would be kept now.
+   * Reports lost devices again when the first report was lost on the way. The person has decided already, and is asked
+   * once more only if other devices would be kept now.
    */
   private async reportAgain({ userId }: Login): Promise<void> {
     if (this.isTakenBack) return;
@@ -98,14 +98,14 @@ export class OwnDevices {
     }
   }
 
-  /** Every connection tries it again, but only the first says so. */
+  /** Tells the person only once about devices that could not be removed, though every connection tries again. */
   private tellNotRemoved(devices: readonly ListedSecretDevice[]): void {
     const { notRemoved } = this.core.state;
     const isTold = devices.every(({ sdId }) => notRemoved.some((told) => told.sdId === sdId));
     if (!isTold || devices.length < notRemoved.length) this.core.set({ notRemoved: devices });
   }
 
-  /** Sees through what the person decided about their devices, until the account no longer lists them. */
+  /** Carries on with what the person decided about their devices, until the account no longer lists them. */
   async finish(login: Login): Promise<void> {
     const { core } = this;
     const answer = await this.identity.flushHeld(login);
@@ -122,7 +122,7 @@ export class OwnDevices {
     else this.tellNotRemoved(left);
   }
 
-  /** A server that has had too many changes is left alone for longer each time. */
+  /** Retries later, and waits twice as long each time. */
   private tryLater(login: Login): void {
     const { core } = this;
     this.again();
@@ -145,8 +145,8 @@ export class OwnDevices {
   }
 
   /**
-   * Takes this device out and deletes its keys. Once the person has agreed, nothing holds that up: without a
-   * connection the other devices still list it.
+   * Removes this device from the account and deletes its keys. Once the person has agreed, nothing holds that up:
+   * without a connection, the account's roster still lists the device.
    */
   async leave(): Promise<string> {
     const { core } = this;
@@ -154,7 +154,7 @@ export class OwnDevices {
     if (!login) return 'unanswered';
     const { vault } = core;
     const { userId } = login;
-    // Somebody else may have signed in while a question was open.
+    // Another account may have signed in while a question was open.
     const isSameUser = () => core.login?.userId === userId;
     const isReached = core.state.enabled && (await this.isReached());
     const view = await vault.state(userId).catch(() => core.state.vault);
@@ -178,7 +178,7 @@ export class OwnDevices {
     return outcome;
   }
 
-  /** Whether the server answers, which nobody waits for who hands the phone over. */
+  /** Whether the server answers soon: the person may be about to hand the phone over. */
   private isReached(): Promise<boolean> {
     return new Promise((resolve) => {
       const stop = this.core.clock.setTimer(LEAVE_WAIT_MS, () => resolve(false));

@@ -1,4 +1,4 @@
-// Keeps this device's view of the account's own list of devices up to date, and publishes changes to it.
+// Keeps this device's view of the account's own roster up to date, and publishes changes to it.
 import type { RosterAsk } from '../../e2e/roster/rosterTypes';
 import type { ChainHead, OwnPageResult, RosterPublication } from '../vault/types';
 import { PAGES_MAX, type RosterPages } from './rosterPages';
@@ -7,11 +7,11 @@ import type { Login, SyncCore, WriteAnswer } from './syncCore';
 const REFUSED_AGAIN_MS = 5000;
 const TOLD = new Set(['added', 'removed', 'reset', 'tampered']);
 
-/** All pages of one walk, taken together. */
+/** The results of all pages of one walk together. */
 export interface OwnWalk extends Pick<OwnPageResult, 'events' | 'wasCertified' | 'decertified' | 'state'> {}
 
 export interface OwnRosterHooks {
-  /** The list was walked to its end. */
+  /** Called when the account's own chain was walked to its end. */
   walked(login: Login, walk: OwnWalk): void;
 }
 
@@ -19,7 +19,7 @@ interface Sync {
   readonly login: Login;
   readonly done: Promise<boolean>;
   again: boolean;
-  /** The newest head that was announced meanwhile. */
+  /** The newest head that the server announced during the walk. */
   hint: ChainHead | null;
 }
 
@@ -36,8 +36,8 @@ export class OwnRoster {
   ) {}
 
   /**
-   * True when the own list is up to date. Whoever asks during a walk waits for its end, or for that of the next
-   * one when the list may have changed since it began.
+   * True when the account's own roster is up to date. Whoever asks during a walk waits for its end, or for that of the
+   * next one when the roster may have changed since it began.
    */
   sync(hint?: ChainHead): Promise<boolean> {
     const { login, state } = this.core;
@@ -111,7 +111,7 @@ export class OwnRoster {
     return null;
   }
 
-  /** Sends the next list of devices. One that the server refuses makes way for another. */
+  /** Publishes the account's next roster. When the server refuses it, another one may be signed in its place. */
   async publish(login: Login, { roster, sig, keys, blob }: RosterPublication): Promise<WriteAnswer> {
     const { core } = this;
     const frame = {
@@ -138,7 +138,7 @@ export class OwnRoster {
     return answer;
   }
 
-  /** Whether the account still lists the device; undefined when this one can't tell. */
+  /** Whether the account still lists the device; undefined when this device can't tell. */
   lists(sdId: string): boolean | undefined {
     const { vault } = this.core.state;
     return vault?.kind === 'certified' ? vault.devices.some((device) => device.sdId === sdId) : undefined;

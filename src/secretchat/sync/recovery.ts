@@ -24,7 +24,7 @@ const refused = (reason: string): SecretRestoreResult => ({ kind: 'refused', rea
 
 export class Recovery {
   private restoring: Promise<SecretRestoreResult> | null = null;
-  /** A new key is on the screen, and not saved yet. */
+  /** A new recovery key is on the screen, and not saved yet. */
   private isShown = false;
 
   constructor(
@@ -56,8 +56,8 @@ export class Recovery {
   }
 
   /**
-   * "not-saved" only when it can never be saved any more: whoever reads that throws the paper away. Of what is
-   * "pending" the next connection tells what became of it.
+   * "not-saved" only when the key can never be saved any more, as the person then throws the paper away. What became of
+   * a "pending" one is told on the next connection.
    */
   async save(): Promise<'saved' | 'not-saved' | 'pending'> {
     const { core } = this;
@@ -91,14 +91,14 @@ export class Recovery {
     if (login) vault.recoveryEnd(login.userId);
   }
 
-  /** The key that was last to be saved has a fate by now, and the person may still wait to hear of it. */
+  /** Shows what became of the last recovery key, unless the person knows already. */
   async tellFate(login: Login): Promise<void> {
     const { core } = this;
     const recoveryFate = await core.still(login, core.vault.recoveryFate(login.userId));
     if (recoveryFate) core.set({ recoveryFate });
   }
 
-  /** The person has read it. */
+  /** The person has read what became of the recovery key. */
   dismissFate(): void {
     const { core } = this;
     core.set({ recoveryFate: null });
@@ -151,7 +151,7 @@ export class Recovery {
     }
   }
 
-  /** Null when another device was faster and all has to be read again. */
+  /** Null when another device has changed the roster first, so that the restore must be tried again. */
   private async attempt(login: ReadyLogin): Promise<SecretRestoreResult | null> {
     const { core } = this;
     const { vault } = core;
@@ -171,7 +171,7 @@ export class Recovery {
     }
     const { blobUpdatedAt, stale } = verdict;
     const oldClaims = (core.state.status?.devices ?? [])
-      // One that stays connected proves itself once, however long ago.
+      // A device that stays connected claims only once, so an old claim doesn't mean that it is out of use.
       .filter((device) => !device.online && device.lastClaimAt < (blobUpdatedAt ?? 0))
       .map(({ sdId }) => sdId);
     const made = await core.still(login, vault.restorePublish(userId, login, oldClaims));

@@ -8,7 +8,7 @@ const vault = {
   resetCheckSig: async (_userId: string, at: number) => ({ aikPub: 'aik', sig: `${at}` }),
 };
 
-/** Answers in turn; the last one again and again. */
+/** A server that gives these responses in turn, and repeats the last one. */
 function server(...answers: readonly (readonly [status: number, body?: object])[]) {
   const asked: { readonly at: number; readonly body: object }[] = [];
   const clock = createFakeClock();
@@ -74,7 +74,7 @@ test('a veto outlasts the app and stays with its server', async () => {
   expect([kept, again.isRunning('r1')]).toEqual([[], false]);
 });
 
-test('a reset is asked after in the server’s time', async () => {
+test('a check for a pending reset is signed for the server’s time', async () => {
   const waits = { ok: true, pending: { resetId: 'r1', landsAt: 9 } };
   const ahead = server([200, { ok: false, serverTime: 77 }], [200, waits]);
   expect(await checkPendingReset(ahead, 'ada')).toEqual({ kind: 'pending', resetId: 'r1', landsAt: 9 });

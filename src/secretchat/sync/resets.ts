@@ -1,5 +1,5 @@
-// Anybody with the password can ask for a new identity; the account then waits for days, in which a device that
-// holds the present one can say no. That goes over http, so that it works without signing in.
+// Anybody with the password can request a new identity for an account. It takes effect only after days, in which a
+// device that holds the present identity can veto it. The veto goes over http, so that it works without signing in.
 import { SECRET_RESET_DELAY_MS, SECRET_RESET_HOLD_MAX_MS } from '../../e2e/limits';
 import { type Clock, systemClock } from '../../platform/clock';
 import { DAY_MS } from '../../vocabulary/dates/calendar';
@@ -33,7 +33,7 @@ const pause = (clock: Pick<Clock, 'setTimer'>, ms: number) =>
 
 const NO_ANSWER = { status: 0, body: null };
 
-/** Tries for as long as it can still matter. */
+/** Sends a veto again and again for as long as it can still matter. */
 async function postVeto(
   veto: SignedVeto,
   landsAt: number,
@@ -50,7 +50,7 @@ async function postVeto(
     );
     if (status === 200) return isObject(body) && body.ok === true;
     if (status !== 0 && status !== 503 && status !== 429) return false;
-    // A server that is busy will know of the reset when it is back.
+    // A busy server still knows of the reset when it is back, so the veto is tried for longer.
     if (status !== 0) until = Math.max(deadline, start + BUSY_HELD_MS);
     await pause(clock, status === 429 ? BUSY_AGAIN_MS : AGAIN_MS);
   } while (clock.now() < until);
@@ -73,8 +73,8 @@ export type PendingResetCheck =
   | { readonly kind: 'none' | 'unknown' | 'unsignable' };
 
 /**
- * Whether a new identity waits for this account. It can be asked while signed out, and once only: an account that the
- * server doesn't know must not hold up the warning about the next one.
+ * Whether a new identity waits for this account. Works while signed out. There is no retry: an account that the server
+ * doesn't know must not delay the warning about the next one.
  */
 export async function checkPendingReset(
   { vault, httpPost, clock = systemClock }: ResetContext,
@@ -87,7 +87,7 @@ export async function checkPendingReset(
   };
   let answer = await ask(clock.now());
   if (!answer) return { kind: 'unsignable' };
-  // The question is good for the server's present only, and this phone's clock may be off.
+  // The server takes only a request that is signed for its present time, and this phone's clock may be off.
   if (answer.status === 200 && isObject(answer.body) && Number.isFinite(answer.body.serverTime)) {
     answer = (await ask(answer.body.serverTime as number)) ?? answer;
   }
@@ -110,7 +110,7 @@ export interface KeptVeto extends SignedVeto {
   readonly serverUrl: string;
 }
 
-/** Where vetoes wait that the server has not answered, through the end of the app. */
+/** Stores the vetoes that the server has not answered, so that they survive the end of the app. */
 export interface KeptVetoes {
   load(): Promise<readonly KeptVeto[]>;
   save(vetoes: readonly KeptVeto[]): Promise<void>;
@@ -124,7 +124,7 @@ interface VetoParts {
   readonly clock: Clock;
 }
 
-/** The vetoes under way. Each stays with the server on which it began, whoever signs in where meanwhile. */
+/** The vetoes in progress. Each stays with the server on which it began, whoever signs in where meanwhile. */
 export class Vetoes {
   private readonly running = new Map<string, Promise<boolean>>();
   private saving: Promise<unknown> = Promise.resolve();
@@ -168,7 +168,7 @@ export class Vetoes {
     return this.saving;
   }
 
-  /** Goes on with what the end of the app has cut off. */
+  /** Continues the vetoes that the end of the app has cut off. */
   async resume(): Promise<void> {
     const kept = await this.parts.vetoes.load().catch(() => []);
     for (const veto of kept) {

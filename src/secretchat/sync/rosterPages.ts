@@ -1,6 +1,5 @@
-// Asks the server for the lists of devices of one account, page by page. An answer does not say which question it
-// belongs to, so there is one question at a time for each account, and an answer that can't be the right one is
-// not held against the account.
+// Requests the rosters of an account from the server, page by page. A response does not name its request, so each
+// account has one request at a time, and a response that can't be the right one is not held against the account.
 import { SECRET_ROSTER_B64_MAX, SECRET_ROSTER_V2_B64_MAX } from '../../e2e/limits';
 import { openPageAhead } from '../../e2e/roster/rosterPage';
 import type { RosterAsk, RosterPage, SignedRoster } from '../../e2e/roster/rosterTypes';
@@ -8,7 +7,7 @@ import { decodeRoster, rosterTextBytes } from '../../e2e/roster/rosterV1';
 import { decodeRosterV2, rosterVersionOf } from '../../e2e/roster/rosterV2';
 import type { Login, SyncCore } from './syncCore';
 
-/** A server could keep saying that there is more. */
+/** Most pages in one walk: a server could claim forever that there are more. */
 export const PAGES_MAX = 64;
 const ANSWERS_MAX = 8;
 
@@ -24,11 +23,11 @@ function epochOf({ roster }: SignedRoster): number {
   }
 }
 
-/** It would move nothing on: a copy of an answer that was taken already. */
+/** Whether the page brings nothing new, as it is a copy of an earlier response. */
 const isRepeated = ({ entries, more }: RosterPage, { aikPub, sinceEpoch = 0 }: RosterAsk): boolean =>
   aikPub !== undefined && more && entries.length > 0 && epochOf(entries.at(-1)!) <= sinceEpoch;
 
-/** It knows less than this device, as an answer does that was long on its way. */
+/** Whether the page knows less than this device does, like a response that was delayed. */
 const isOlder = ({ current, chainAikPub }: RosterPage, { aikPub, sinceEpoch = 0 }: RosterAsk): boolean =>
   aikPub !== undefined &&
   chainAikPub === undefined &&
@@ -39,7 +38,7 @@ export class RosterPages {
 
   constructor(private readonly core: SyncCore) {}
 
-  /** The walks over the lists of one account, one after another. */
+  /** Runs the walks over one account's rosters one after another. */
   inTurn<T>(userId: string, walk: () => Promise<T>): Promise<T> {
     const done = (this.turns.get(userId) ?? Promise.resolve()).then(walk, walk);
     const settled = done.catch(() => {});
@@ -48,7 +47,7 @@ export class RosterPages {
     return done;
   }
 
-  /** Walks of an older connection hold nobody up. */
+  /** Forgets the walks of an old connection, so that new ones don't wait for them. */
   startAnew(): void {
     this.turns = new Map();
   }
@@ -74,7 +73,7 @@ export class RosterPages {
         return { page: reply };
       }
       answer = core.replies.next(['secret-roster', 'secret-roster-refused'], (f) => f.userId === userId);
-      // Asked once more, an honest server says what is so now.
+      // Asked once more, an honest server sends the present state.
       if (!repeated) core.send(frame);
       doubted ||= !repeated;
     }

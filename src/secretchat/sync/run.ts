@@ -1,5 +1,5 @@
-// The one run by which a device is brought into the secret chats: what the screens show of it, when it runs out,
-// and whom to tell when it ends.
+// The run by which a device is let into the secret chats; there is one at a time. Holds what the screens show of it,
+// when it expires, and whom to tell when it ends.
 import { SECRET_PROVISION_TTL_MS } from '../../e2e/limits';
 import type { Cancel } from '../../platform/clock';
 import type { SyncCore } from './syncCore';
@@ -15,20 +15,20 @@ export interface Provision {
 
 type Changes = Partial<Omit<ApproverRun, 'role'>> | Partial<Omit<NewcomerRun, 'role'>>;
 
-/** Who takes part on the other side. */
+/** The other side of the run. */
 interface Peers {
-  /** Of the exchange under way. */
+  /** The other device's session in the present exchange. */
   session: string | null;
-  /** Sessions whose offers were answered. */
+  /** Sessions whose offers this device has answered. */
   readonly offers: Set<string>;
-  /** The approver of a link or of a scanned code. */
+  /** The device that made the link or the scanned code. */
   approverSdId: string | null;
   newcomerSdId: string | null;
-  /** The session that took the link or the ticket, and one that said hello before that was known. */
+  /** `redeemer`: the session that used the link or the ticket. `early`: one that said hello before that was known. */
   redeemer: string | null;
   early: string | null;
   ticket: string | null;
-  /** This device's word that it holds the keys, which a line that breaks may swallow. */
+  /** This device's confirmation that it holds the keys; kept, as it may get lost when the connection breaks. */
   confirm: Provision | null;
 }
 
@@ -45,7 +45,7 @@ const nobody = (): Peers => ({
 
 export class Run {
   peers = nobody();
-  /** Rises whenever a run ends or begins, for whoever waited meanwhile. */
+  /** Rises whenever a run begins or ends, so that a caller can tell after an `await`. */
   number = 0;
   private stopTimer: Cancel = () => {};
 
@@ -70,14 +70,14 @@ export class Run {
     this.core.set({ run: { ...run, expiresAt: this.arm() } });
   }
 
-  /** The time that the other side has from now on. */
+  /** Starts the timeout for the other side anew; returns when it ends. */
   arm(): number {
     this.stopTimer();
     this.stopTimer = this.core.clock.setTimer(SECRET_PROVISION_TTL_MS + 1000, () => this.expire());
     return this.core.clock.now() + SECRET_PROVISION_TTL_MS;
   }
 
-  /** From here on it takes as long as it takes. */
+  /** Changes the run and stops its timeout. */
   disarm(changes: Changes): void {
     this.stopTimer();
     const { current } = this;
@@ -91,15 +91,15 @@ export class Run {
     if (current) this.core.set({ run: { ...current, ...changes } as SecretRun });
   }
 
-  /** Timers sleep while the app is in the background, so every frame looks at the time as well. */
+  /** Timers sleep while the app is in the background, so the deadline is also checked at every frame. */
   expire(): void {
     const expiresAt = this.live?.expiresAt;
     if (expiresAt !== undefined && this.core.clock.now() >= expiresAt) this.fail('timed-out');
   }
 
-  /** The reason "aborted" came from the other side, which knows it already. */
+  /** Ends the run as failed. With the reason "aborted", the other side has ended it and needs no notice. */
   fail(reason?: string): void {
-    // A list that is signed still goes out, and lets the newcomer in.
+    // A signed roster still goes out and lets the newcomer in, so nobody is told to give up.
     if (reason !== 'aborted' && this.live?.phase !== 'publishing') this.tellPeers();
     this.drop();
     this.disarm({ phase: 'failed', ...(reason && { reason }) });
@@ -112,7 +112,7 @@ export class Run {
     return sessions.size > 0;
   }
 
-  /** Ends it in the vault, with its secrets; what is shown of it stays. */
+  /** Ends the run in the vault and wipes its secrets; what the screens show of it stays. */
   drop(): void {
     this.number++;
     this.stopTimer();
@@ -121,13 +121,13 @@ export class Run {
   }
 
   cancel(): void {
-    // The server learns by it that nobody waits for an offer any more.
+    // Tells the server that nobody waits for an offer any more.
     if (!this.tellPeers()) this.provision({ step: 'abort' });
     this.drop();
     this.core.set({ run: null });
   }
 
-  /** Whether another way in may begin: not while somebody is on the other side already. */
+  /** Ends the present run so that another way to join can begin; false when another device already takes part in it. */
   makeWay(): boolean {
     const { live } = this;
     if (!live) return true;

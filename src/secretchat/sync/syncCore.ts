@@ -1,4 +1,4 @@
-// What all actions on the account's secret identity share: the connection under which they began, the state that
+// Everything that actions on the account's secret identity share: the connection under which they began, the state that
 // screens read, and the ways to ask the server.
 
 import type { Send, SentBy } from '../../gateway/line/sentFrames';
@@ -26,11 +26,11 @@ export interface SyncParts {
   readonly clock: Clock;
 }
 
-/** Somebody signed in on one connection. Every reconnection makes a new one. */
+/** An account signed in on one connection. Every reconnection makes a new object. */
 export interface Login {
   readonly userId: string;
   readonly sessionId: string | null;
-  /** What a device signs to claim itself; the server may hand out a new one. */
+  /** The server's nonce, which a device signs to claim itself; the server may replace it. */
   nonce: string | null;
 }
 
@@ -39,14 +39,14 @@ export interface ReadyLogin extends Login {
   readonly nonce: string;
 }
 
-/** The connection under which something was begun is gone: what it would have changed belongs to another one. */
+/** Thrown when the connection under which something began is gone, so that it changes nothing on the next one. */
 class Moved extends Error {}
 
 export type WriteOp = 'publish' | 'roster' | 'reset' | 'restore';
 export interface WriteAnswer {
   readonly ok: boolean;
   readonly refused?: string;
-  /** A reset that waits takes effect then. */
+  /** When a reset that has to wait takes effect. */
   readonly landsAt?: number;
 }
 
@@ -90,7 +90,7 @@ export class SyncCore {
     return this.login === login;
   }
 
-  /** What was waited for, if the connection is still the same; else it ends whoever waits. */
+  /** Returns the awaited value if the connection is still the same; otherwise throws `Moved`, which ends the caller. */
   async still<T>(login: Login, value: T | Promise<T>): Promise<T> {
     try {
       const settled = await value;
@@ -101,7 +101,7 @@ export class SyncCore {
     throw new Moved();
   }
 
-  /** Runs what nobody waits for. A failure of the vault is shown. */
+  /** Runs work that nobody waits for. A failure of the vault is shown. */
   async inBackground(login: Login | null, work: (login: Login) => Promise<unknown>): Promise<void> {
     if (!login) return;
     try {
@@ -111,7 +111,7 @@ export class SyncCore {
     }
   }
 
-  /** An action of the person, with what it answers when the connection changed under it. */
+  /** Runs an action of the person; returns `moved` when the connection changed meanwhile. */
   async act<T, M>(moved: M, work: (login: ReadyLogin) => Promise<T>): Promise<T | M> {
     const login = this.need();
     try {
@@ -137,7 +137,7 @@ export class SyncCore {
     this.showVault(await this.still(login, this.vault.state(login.userId)));
   }
 
-  /** A device that was taken off comes back as another one, which has to prove itself to the server anew. */
+  /** A removed device comes back under a new id, which has to be claimed on the server anew. */
   showVault(vault: SecretVaultView): void {
     const isOther = deviceIdIn(vault) !== deviceIdIn(this.state.vault);
     this.set({ vault, vaultError: null, ...(isOther && { claimed: false }) });
@@ -145,7 +145,7 @@ export class SyncCore {
 
   notice(notice: SecretNotice): void {
     const { resetId } = notice.notice as { resetId?: string };
-    // The server repeats at each sign-in what still waits for the person.
+    // At each sign-in, the server repeats the notices that are still open.
     const isTold = (told: SecretNotice) =>
       resetId !== undefined &&
       told.notice.kind === notice.notice.kind &&
@@ -154,7 +154,9 @@ export class SyncCore {
     this.set({ notices: [notice, ...this.state.notices].slice(0, NOTICES_KEPT) });
   }
 
-  /** The status tells that the person asked for this reset here, the server's notice doesn't. */
+  /**
+   * Marks the notice of a reset as the person's own. Only the status tells that it was requested here, not the notice.
+   */
   ownReset(id: string): void {
     const isUnmarked = ({ notice, mine }: SecretNotice) =>
       !mine && 'resetId' in notice && notice.resetId === id;
@@ -163,7 +165,7 @@ export class SyncCore {
     this.set({ notices: notices.map((told) => (isUnmarked(told) ? { ...told, mine: true } : told)) });
   }
 
-  /** Asks the server and waits for the frame that answers. */
+  /** Sends a request and waits for the response. */
   async ask<T extends SecretFrame['type']>(
     login: Login,
     frame: SecretSent,
@@ -176,8 +178,8 @@ export class SyncCore {
   }
 
   /**
-   * Changes the account's identity on the server. One change after another, as each builds on the one before; a
-   * change of an old connection is not sent.
+   * Sends a change of the account's identity. Changes go one after another, as each builds on the one before; a change
+   * from an old connection is not sent.
    */
   write(login: Login, op: WriteOp, frame: SecretSent): Promise<WriteAnswer> {
     const answer = this.writes.then(async (): Promise<WriteAnswer> => {

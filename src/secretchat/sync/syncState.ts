@@ -10,7 +10,7 @@ import type {
   SecretVaultView,
 } from '../vault/types';
 
-/** How a friend's identity stands. "loading": it is being asked for; "refused": the server doesn't tell. */
+/** The state of a friend's identity. "loading": it has been requested; "refused": the server does not give it. */
 export interface SecretContactView {
   readonly state: 'loading' | 'none' | 'refused' | 'changed' | 'tampered' | 'ok';
   readonly pin: RosterPin | null;
@@ -20,7 +20,7 @@ export interface SecretContactView {
 export interface SecretNotice {
   readonly notice: ServerNotice | { readonly kind: 'self-event'; readonly event: RosterEvent };
   readonly at: number;
-  /** Of a reset that the person asked for on this device. */
+  /** The notice is about a reset that the person requested on this device. */
   readonly mine?: true;
 }
 
@@ -34,12 +34,12 @@ export interface SecretWaitingDevice {
 }
 
 interface RunFields {
-  /** Why it failed, was refused or was given up. */
+  /** Why the run failed, was refused or was given up. */
   readonly reason?: string;
   readonly expiresAt?: number;
 }
 
-/** This device brings another one into the secret chats. */
+/** A run in which this device lets another one into the secret chats. */
 export interface ApproverRun extends RunFields {
   readonly role: 'approver';
   readonly phase:
@@ -54,7 +54,7 @@ export interface ApproverRun extends RunFields {
     | 'compromised'
     | 'failed';
   readonly ownFingerprint?: readonly string[];
-  /** Of the newcomer, as it names itself. */
+  /** The newcomer as it describes itself. */
   readonly label?: string;
   readonly platform?: string;
   readonly fingerprint?: readonly string[];
@@ -68,7 +68,7 @@ export interface ApproverRun extends RunFields {
   readonly conflict?: true;
 }
 
-/** This device is being brought in. */
+/** A run in which this device is let into the secret chats. */
 export interface NewcomerRun extends RunFields {
   readonly role: 'newcomer';
   readonly phase: 'showing' | 'answered' | 'listing' | 'approved' | 'failed';
@@ -86,7 +86,7 @@ export interface SecretSyncState {
   readonly enabled: boolean;
   /** Null until the vault was read. */
   readonly vault: SecretVaultView | null;
-  /** The server takes this connection for the device that it says it is. */
+  /** The server has accepted this device's claim on this connection. */
   readonly claimed: boolean;
   readonly status: SecretStatus | null;
   /** Newest first. */
@@ -97,19 +97,19 @@ export interface SecretSyncState {
   readonly alertsRevision: number;
   readonly contacts: ReadonlyMap<string, SecretContactView>;
   readonly run: SecretRun | null;
-  /** What the vault said when it last failed. */
+  /** The vault's last error. */
   readonly vaultError: string | null;
   readonly settingUp: boolean;
   readonly waiting: readonly SecretWaitingDevice[];
-  /** Devices that another one let in, about which the person has not been asked here. */
+  /** Devices that another one let in, about which the person has not been asked on this one. */
   readonly added: readonly AddedDevice[];
-  /** The own list of devices is up to date on this connection. */
+  /** The account's own roster is up to date on this connection. */
   readonly ownSettled: boolean;
-  /** The server knows lists of devices of version 2. */
+  /** The server supports rosters of version 2. */
   readonly v2Switch: boolean;
-  /** What became of a recovery key whose saving got no answer, until the person has seen it. */
+  /** What became of a recovery key whose saving got no response; kept until the person has read it. */
   readonly recoveryFate: RecoveryFate | null;
-  /** Devices that the person took off and that can't be, until they have read it. */
+  /** Devices that the person removed but the server refused to; kept until the person has read it. */
   readonly notRemoved: readonly ListedSecretDevice[];
 }
 
@@ -150,8 +150,8 @@ export const certifiedView = (view: SecretVaultView | null): Certified | null =>
   view?.kind === 'certified' ? view : null;
 
 /**
- * The own keys that another device has made, as long as the person hasn't said that this was them. What was written
- * before waits for their word: whoever made the keys could read it.
+ * The account's identity, if another device has made it and the person has not said that this was them. Messages
+ * written before that wait for their answer: whoever made the keys could read them.
  */
 export function keysInQuestion(view: SecretVaultView | null): string | null {
   if (!view || view.kind === 'none' || !view.inQuestion) return null;

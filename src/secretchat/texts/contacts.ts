@@ -7,7 +7,7 @@ export interface SecretContactState extends Pick<SecretContactView, 'state' | 'r
   readonly verified?: boolean;
   /** The identity before this one vouched for it. */
   readonly vouched?: boolean;
-  /** Whether the old identity vouched for the one that waits for the person's word. */
+  /** Whether the old identity vouched for the new one that waits to be accepted. */
   readonly linked?: boolean;
   /** The server showed two versions of the identity. */
   readonly forked?: boolean;
@@ -47,7 +47,7 @@ export function secretContactText(contact: SecretContactState): SecretContactTex
         return {
           label: 'Safety number verified',
           detail: 'You compared safety numbers with them.',
-          // A friend who has new keys needs this side's code or numbers once more.
+          // Stays offered, as a friend with new keys needs this phone's code or number once more.
           actions: [VERIFY, { kind: 'unverify', label: 'Unverify' }],
         };
       }
@@ -98,7 +98,7 @@ export function secretRepinText(outcome: string, name: string): string | undefin
   }
 }
 
-/** `isNew`: the friend's keys are others now, and only what is scanned or compared here settles that. */
+/** `isNew`: the friend's keys have changed, and only a scan or comparison on this phone confirms the new ones. */
 export const secretVerifyText = (name: string, isNew = false) => ({
   show: `Together with ${name}: scan the code on THEIR device${isNew ? '' : ', or let them scan yours'}. They find it at ${SECRET_NUMBER_PATH}. Never scan your own computer’s code — it would match too.`,
   title: isNew ? `Check ${name}’s new number` : `Verify ${name} in person`,

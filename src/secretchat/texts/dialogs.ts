@@ -1,8 +1,8 @@
-// What the secret chats ask before they act, and what they say of refusals and news.
+// The questions that the secret chats ask before they act, and their texts for refusals and news.
 import type { SecretNotice } from '../sync/syncState';
 import type { SecretConfirmRequest, SecretDeviceInfo } from '../vault/types';
 
-/** What the texts call this device. */
+/** The word for a device in these texts. */
 export type SecretDeviceWord = 'phone' | 'computer';
 
 export interface SecretDialogText {
@@ -22,7 +22,7 @@ export const platformWord = (platform: string): SecretDeviceWord =>
 /** The settings page of the secret chats. */
 export const SECRET_CHATS_PATH = 'You › Account & security › Secret chats';
 
-/** Where a friend's device shows what is compared with this one. */
+/** Where a friend finds the code and number to compare with this phone's. */
 export const SECRET_NUMBER_PATH = 'your profile › Verify in person';
 
 const groups = (numbers: readonly string[]): string => numbers.join('  ');
@@ -109,7 +109,7 @@ function safetyText(request: Request<'verify' | 'accept' | 'repin'>, name = ''):
   };
 }
 
-/** 'name': of the friend whom the question is about. */
+/** `name`: the friend whom the question is about. */
 export function secretConfirmText(
   request: SecretConfirmRequest,
   name?: string,
@@ -211,7 +211,7 @@ export const secretKeysChangedYesText = (): Pick<SecretDialogText, 'message' | '
   ok: 'Yes, this was me',
 });
 
-/** What is lost with the keys of this phone. */
+/** What would be lost with the keys of this phone. */
 export type SecretSignOutStake = 'sole-device' | 'fresh-start' | 'one-device';
 
 const SIGN_OUT: Readonly<Record<SecretSignOutStake, string>> = {
@@ -250,13 +250,13 @@ const REFUSALS = new Map(
 export const secretRefusalText = (reason: string): string =>
   REFUSALS.get(reason) ?? 'That didn’t work. Try again.';
 
-/** Of devices that the person took off, and that read on. */
+/** About devices that the person removed but that can still read the secret chats. */
 export const secretNotRemovedText = (devices: readonly SecretDeviceInfo[]): string =>
   `${devices.map(quoted).join(', ')} could not be removed from your secret chats and can still read them. Try again from here or from another of your devices.`;
 
 const UNANSWERED = REFUSALS.get('unanswered')!;
 
-/** By what stands in the error's message; the first that fits. */
+/** Texts by a pattern in the error's message; the first match counts. */
 const HOST_ERRORS: readonly (readonly [RegExp, string])[] = [
   [
     /displaced/,
@@ -273,7 +273,7 @@ const HOST_ERRORS: readonly (readonly [RegExp, string])[] = [
     /keystore|SecureStore/i,
     'This phone’s secure storage can’t be read right now. Unlock the phone and try again.',
   ],
-  // Ordinary waits, which must not read as if the keys were lost.
+  // Ordinary waiting, which must not read as if the keys were lost.
   [/a change is pending/, UNANSWERED],
   [/a reset or setup from this device is still pending/, 'A request to start fresh is already waiting.'],
   [
@@ -288,10 +288,13 @@ export const secretHostErrorText = (message: string): string =>
   HOST_ERRORS.find(([pattern]) => pattern.test(message))?.[1] ??
   'Secret chats can’t open their keys on this device right now.';
 
-/** Because a device was lost, or to start fresh: the old keys vouched for the new ones either way. */
+/**
+ * Used after a device was lost and after a fresh start from an approved device: the old keys vouched for the new ones
+ * either way.
+ */
 export const SECRET_KEYS_CHANGED = 'The keys of your secret chats were changed on one of your devices.';
 
-/** Nothing for news of this device's own, which the settings word themselves. */
+/** Undefined for events of the account's own roster, which the settings page words itself. */
 export function secretNoticeText(
   notice: SecretNotice['notice'],
   isThisDevice: (sdId: string | undefined) => boolean,

@@ -72,7 +72,7 @@ export const recoveryNudgeText: Readonly<Record<SecretNudge, SecretNudgeText>> =
   },
 };
 
-/** While the person can still correct the key in place. */
+/** Shown while the person can still correct the key in place. */
 export const SECRET_RESTORE_CODE_ERROR = {
   chars: 'That is not a recovery key — it has letters a recovery key never uses.',
   length: 'That recovery key is too short or too long. Check it and try again.',

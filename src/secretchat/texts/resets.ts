@@ -1,11 +1,11 @@
-// What is said of a request to start somebody's secret chats fresh, also to people who are not signed in.
+// Texts about a request to start somebody's secret chats fresh, also for people who are not signed in.
 import { DAY_MS } from '../../vocabulary/dates/calendar';
 import { relativeRemaining } from '../../vocabulary/dates/timeLabels';
 
 export const SECRET_RESET_UNCHECKED =
   'Couldn’t check whether someone asked to start your secret chats fresh. Trying again later.';
 
-/** To the nearest day, so that the three days that were spoken of a moment ago are three. */
+/** Rounds to the nearest day: right after the request, the announced three days must not read as two. */
 export function secretResetWhen(landsAt: number, now = Date.now()): string {
   const isDaysAway = landsAt - now >= 2 * DAY_MS;
   return relativeRemaining('Takes effect', landsAt + (isDaysAway ? DAY_MS / 2 : 0), now, true);

@@ -44,7 +44,7 @@ test('an error says what to do about it, and never that the keys are lost when t
   expect(secretRefusalText('constructor')).toBe('That didn’t work. Try again.');
 });
 
-test('a state that the app does not know still reads as something', () => {
+test('a state that the app does not know still gets a text', () => {
   expect(secretContactText({ state: 'refused' })?.detail).toBe(
     'Only friends can see each other’s safety numbers.',
   );

@@ -28,7 +28,7 @@ const rows = new Map<string, string>(
   }),
 );
 
-/** Where a message of the person's own isn't shown, it is their own keys that changed. */
+/** For the person's own messages that are not shown: there, it is their own keys that changed. */
 const ownRows = new Map<string, string>(
   Object.entries({
     earlier: 'Sent before your keys changed — this device can’t check it.',
@@ -96,7 +96,7 @@ export const secretThreadText = {
   },
   /** Why nothing can be sent now. */
   block: (reason: SecretSendBlock, name: string): string | undefined => blocks(name).get(reason),
-  /** In place of a message that isn't shown. */
+  /** Shown in place of a message that can't be read. */
   row: (state: SecretRowView['state'], isOwn = false): string =>
     (isOwn ? ownRows.get(state) : undefined) ??
     rows.get(state) ??
