@@ -294,7 +294,7 @@ test.each<[string, string, (text: string) => unknown]>([
   }
 });
 
-// What a seal holds was written by one of the account's devices, and may be damaged all the same.
+// The contents of a seal come from one of the account's devices, and may be damaged all the same.
 interface Opened {
   readonly ok: boolean;
   readonly reason?: string;

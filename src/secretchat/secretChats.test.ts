@@ -478,7 +478,7 @@ test('nothing is sent to a friend who has removed their only device, as nobody c
   expect(ada.reads(ben.id)).toEqual(['hello']);
 });
 
-test('two people verify one another, and a new identity waits for the person’s word', async () => {
+test('two people verify one another, and a new identity waits to be accepted', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   void ada.chats.sending.send(ben.id, 'hello');
   await allRead(['hello'], [ben, ada.id]);
@@ -819,7 +819,7 @@ test('a restore on the same connection trusts friends by what was written to the
   expect(await ada.vault.restoreSeedContext(ada.id)).toBeNull();
 });
 
-test('a friend whose lists of devices are long is trusted, however often they are asked for at once', async () => {
+test('a friend with a long chain of rosters is trusted, however often it is requested at once', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   await people.until('the list is of version 2', () => certifiedView(ben.identity.state.vault)?.v2);
   for (let key = 0; key < 18; key++) {

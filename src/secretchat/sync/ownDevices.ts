@@ -14,7 +14,7 @@ export type StartFreshResult =
 const LEAVE_WAIT_MS = 5000;
 const AGAIN_MS = 60_000;
 const AGAIN_MAX_MS = 3_600_000;
-/** The outcome of a removal that is retried without the person. */
+/** The outcome of a change that is retried without asking the person again. */
 const LATER = 'later';
 /** Refusals that pass by themselves, so the change is sent again. */
 const PASSING = new Set(['unanswered', 'rate-limited', 'stale']);
@@ -48,7 +48,7 @@ export class OwnDevices {
       await core.still(login, this.own.sync());
       if (this.own.lists(sdId) === false) return 'ok';
       if (isPassing(answer)) return LATER;
-      // The person reads that it was refused, and decides anew.
+      // The person is told that the removal was refused, and decides anew.
       await core.still(login, core.vault.giveUpRemovals(login.userId));
       return refusalOf(answer);
     });

@@ -158,7 +158,7 @@ export interface RosterChange {
   /** Null removes the recovery key; absent keeps it. */
   readonly recovery?: RecoveryEntry | null;
   readonly anchor?: AnchorBlock;
-  /** From version 1: there is no older hidden key to hand on. */
+  /** The roster is upgraded from version 1, so there is no older hidden key to hand on. */
   readonly upgrade?: boolean;
   /** False when this device leaves: it must not keep the new hidden key. */
   readonly keepHk?: boolean;

@@ -90,7 +90,7 @@ interface AwaitedKey {
   readonly aikPub: string;
   readonly at: number;
   readonly pin: RosterPin;
-  /** The person's word that they made the change, or that they did not. */
+  /** The person's answer: they made the change (`ok`), or they did not (`no`). */
   readonly ok?: boolean;
   readonly no?: boolean;
 }

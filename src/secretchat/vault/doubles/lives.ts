@@ -119,7 +119,7 @@ class Lives {
     return `saves a recovery key: ${saved}`;
   }
 
-  /** All phones are gone, and a new one brings everything back. */
+  /** Restores the account on a new phone, which removes all others. */
   async #restore(userId: string, code: string, phones: Phone[]): Promise<string> {
     const fresh = this.#phones.phone(userId, `${userId} restored`);
     const outcome = await restore(fresh, code);
