@@ -6,36 +6,39 @@ import type { Account } from './people/accounts';
 import type { SocketKind } from './sockets';
 
 export type FrameHandler = (from: Client, frame: Frame, hub: Hub) => void;
-/** The frames one concern answers, by type. */
+/** Handlers by frame type. */
 export type FrameHandlers = Readonly<Record<string, FrameHandler>>;
 
-/** One thing the server does, with all that belongs to it. What it remembers is a `part` of the world. */
+/** One feature of the server with everything that belongs to it. Its data are a `part` of the world. */
 export interface Concern {
-  /** What it answers to signed-in devices. */
+  /** Handlers for the frames of signed-in devices. */
   readonly frames?: FrameHandlers;
   readonly routes?: Routes;
-  /** Sockets that it serves by itself, by the type of their first frame that is no ping. */
+  /** Kinds of sockets that the concern serves itself, by the type of their first frame other than a ping. */
   readonly sockets?: Readonly<Record<string, SocketKind>>;
-  /** What a device is told that the server can do. */
+  /** Features that a device is told of at sign-in. */
   readonly features?: ServerFeatures;
-  /** What /practice offers for trying it, as HTML. */
+  /** The concern's section of the page /practice, as HTML. */
   readonly practiceForm?: string;
-  /** What a device is told with its signing in; gets what the device said of itself. */
+  /** Fields added to the answer to a sign-in; `hello` is the frame by which the device signed in. */
   greet?(client: Client, hello: Frame, hub: Hub): object;
   welcome?(client: Client, hub: Hub): void;
   farewell?(client: Client, hub: Hub): void;
-  /** About once a second, with the time of the last one. */
+  /** Called about once a second; `since` is the time of the last call. */
   tick?(hub: Hub, since: number, now: number): void;
-  /** Whether this account, if it is one, may be in a room. Of rooms that aren't its own a concern says nothing. */
+  /**
+   * Whether an account may be in a room; `userId` is undefined without an account. Returns undefined for rooms of other
+   * concerns.
+   */
   admits?(roomId: string, userId: string | undefined, hub: Hub): boolean | undefined;
-  /** Somebody has come into an empty room, or the last one has left it. */
+  /** Called when somebody enters an empty room, and when the last one leaves it. */
   roomChanged?(roomId: string, isInUse: boolean, hub: Hub): void;
-  /** Whom a person meets through it; those see one another's profile and presence, as friends do. */
+  /** People whom a person meets through this concern; they see one another's profile and presence, as friends do. */
   companionsOf?(account: Account, hub: Hub): Iterable<string>;
-  /** A person has another name or picture, or shares more or less of themselves. */
+  /** Called when a person's name, picture or privacy settings have changed. */
   renewed?(account: Account, hub: Hub): void;
-  /** The person has ended everything that is signed in to the account, but for one device. */
+  /** Called when the person has signed out everything but one device. */
   signedOutElsewhere?(account: Account, hub: Hub): void;
-  /** Two people are no longer friends. */
+  /** Called when two people are no longer friends. */
   parted?(one: Account, other: Account): void;
 }

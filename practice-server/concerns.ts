@@ -26,8 +26,8 @@ import { secretChats } from './secret/secretChats';
 import { timeConcerns } from './time/timeConcerns';
 
 /**
- * All that the server does. They stand in the order in which a new device is told of them: counts come after
- * the lists they belong to.
+ * All features of the server, in the order in which they greet a new device: counts have to come after the lists they
+ * belong to.
  */
 export const concerns: readonly Concern[] = [
   presence,

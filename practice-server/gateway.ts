@@ -5,7 +5,7 @@ import { selfOf } from './people/accounts';
 import { findSession } from './people/sessions';
 import type { SocketKind } from './sockets';
 
-/** Signs a device in and brings its frames to the concerns that answer them. */
+/** Signs a device in and passes its frames to the concerns that handle them. */
 export const gateway: SocketKind = (line, hub) => {
   const { concerns, mischief } = hub;
   let client: Client | null = null;
@@ -51,7 +51,7 @@ export const gateway: SocketKind = (line, hub) => {
       ...(session.deviceKey ? { deviceKeyId: session.deviceKey.keyId } : {}),
       features: Object.assign({}, ...concerns.map((c) => c.features), mischief.features),
     });
-    // The order of the concerns counts: the conversation list prunes by the lists before it.
+    // The order of the concerns matters: the app checks the conversation list against the lists before it.
     for (const concern of concerns) concern.welcome?.(client, hub);
   };
 

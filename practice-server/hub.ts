@@ -11,7 +11,7 @@ export interface Client {
   readonly account: Account;
   readonly session: Session;
   presence: string;
-  /** The app moves files on, although it isn't in front. */
+  /** The app continues its file transfers in the background. */
   transfers?: boolean;
   mobile: boolean;
   send(frame: Frame): void;
@@ -37,7 +37,7 @@ export class Hub {
     return this.clientsOf(userId).length > 0;
   }
 
-  /** To every device of these people; the frame may differ by reader. */
+  /** Sends a frame to every device of these people; the frame may differ by reader. */
   push(userIds: Iterable<string>, frame: Frame | ((userId: string) => Frame)): void {
     for (const id of new Set(userIds)) {
       const clients = this.clientsOf(id);

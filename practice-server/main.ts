@@ -11,7 +11,7 @@ const port = wholeNumber('PORT', process.env.PORT, 8080);
 const world = createWorld();
 const accounts = seed(world);
 
-/** Why the port can't be had. */
+/** What to say when the port can't be used, by error code. */
 const REFUSALS: Readonly<Record<string, string>> = {
   EADDRINUSE: `Something else uses port ${port}.`,
   EACCES: `The system keeps port ${port} for itself.`,
@@ -20,7 +20,7 @@ const REFUSALS: Readonly<Record<string, string>> = {
 
 const server = await startPracticeServer({
   port,
-  // Systems set HOST by themselves.
+  // Not HOST, which some systems set by themselves.
   host: process.env.PRACTICE_HOST,
   world,
   pagesDir: join(root, 'dist'),
@@ -34,7 +34,7 @@ const server = await startPracticeServer({
   process.exit(1);
 });
 
-// Only now, as a port that is taken should not cost the wait for a build. Whoever opens the app already waits, too.
+// Built only after the port is open, so that a port in use is reported at once. Requests that come in meanwhile wait.
 console.log('Building the app…');
 const build = [join(root, 'node_modules/vite/bin/vite.js'), 'build', '--logLevel', 'warn'];
 const { status } = spawnSync(process.execPath, build, { cwd: root, stdio: 'inherit' });

@@ -11,13 +11,13 @@ import type { Answer, HttpRequest } from './http/routes';
  * What should go wrong is named by a frame's type, on any socket, or by a route, such as "PUT /files/:id".
  */
 export class Mischief {
-  /** What gets no treatment at all, with how often still. */
+  /** Frames and requests to ignore, with the number of times that is left. */
   private readonly ignored = new Map<string, number>();
-  /** What the server does not send, with how often still. */
+  /** Frames and responses not to send, with the number of times that is left. */
   private readonly swallowed = new Map<string, number>();
-  /** Frames that get an answer of the test's own, once; without one they are treated like others. */
+  /** The test's own answers to frames, each used once. After undefined the frame is handled as usual. */
   private readonly answers = new Map<string, (frame: Frame) => Frame | undefined>();
-  /** The same for routes. */
+  /** The test's own answers to requests, each used once. */
   private readonly replies = new Map<string, (request: HttpRequest) => Answer>();
   private readonly delays = new Map<string, number>();
   private readonly breaks = new Map<string, number>();
@@ -36,7 +36,7 @@ export class Mischief {
     this.ignored.set(name, times);
   }
 
-  /** A frame never leaves; a route does its work, and then the line breaks. */
+  /** A frame isn't sent. A route does its work, but then the connection breaks instead of a response. */
   swallow(name: string, times = 1): void {
     this.swallowed.set(name, times);
   }
@@ -53,17 +53,17 @@ export class Mischief {
     this.delays.set(name, ms);
   }
 
-  /** The line breaks, once, when so many bytes of a route's content have gone up or down. */
+  /** Breaks the connection once, after this many bytes of a route's request or response body. */
   breakAfter(route: string, bytes: number): void {
     this.breaks.set(route, bytes);
   }
 
-  /** One byte of a route's content, once, is another one on the way. */
+  /** Changes one byte of a route's request or response body, once. */
   damage(route: string, at = 0): void {
     this.damages.set(route, at);
   }
 
-  /** From now on a route's content passes at this speed; 0 lets it run free again. */
+  /** Limits the speed of a route's request and response bodies; 0 lifts the limit. */
   slowDown(route: string, bytesPerSecond: number): void {
     this.rates.set(route, bytesPerSecond);
   }
@@ -88,7 +88,7 @@ export class Mischief {
     return this.delays.get(name) ?? 0;
   }
 
-  /** A route's content as it gets through. */
+  /** A route's request or response body with the faults that the test has set. */
   carry(route: string, content: Readable, line: Socket): Readable {
     const [rate, damagedAt, brokenAt] = [this.rates, this.damages, this.breaks].map((m) => m.get(route));
     if (!rate && damagedAt === undefined && brokenAt === undefined) return content;
@@ -96,7 +96,7 @@ export class Mischief {
     if (rate) carried = slowly(carried, rate);
     if (damagedAt !== undefined) carried = this.damaging(route, carried, damagedAt);
     if (brokenAt !== undefined) carried = this.breaking(route, carried, brokenAt, line);
-    // Whoever took it may have let go before it breaks; the server must outlive that.
+    // The reader may stop listening before the connection breaks; an error that nobody handles would end the server.
     return Readable.from(carried).on('error', () => {});
   }
 

@@ -14,7 +14,7 @@ const accountRow = (account: Account): string => `<tr>
   <td><form method="post" action="/practice/link"><button name="account" value="${account.id}">Sign-in code</button></form></td>
 </tr>`;
 
-/** What a person needs who tries the app: the accounts, their mails, and ways in from a second device. */
+/** The page /practice for trying the app: the accounts, their mails, and sign-in codes for a second device. */
 export const practice: Concern = {
   routes: {
     'GET /practice'(_request, { world, mailbox, concerns }) {

@@ -7,13 +7,13 @@ import { PRACTICE_PASSWORD, seed } from './seed';
 import { type PracticeServer, startPracticeServer } from './server';
 import { createWorld } from './world';
 
-/** What the server does by itself may be a second away. */
+/** The timeout leaves room for what the server does only once a second. */
 const OFTEN = { interval: 5, timeout: 3000 };
 type Fields = Readonly<Record<string, unknown>>;
 
 interface PracticeOptions {
   readonly concerns?: readonly Concern[];
-  /** What the server's clock shows at first, for a test whose outcome depends on the date; else the real time. */
+  /** The first time on the server's clock, for tests that depend on the date; by default the real time. */
   readonly startsAt?: number;
 }
 
@@ -26,7 +26,7 @@ export async function startPractice({ concerns, startsAt = Date.now() }: Practic
   const sockets: WebSocket[] = [];
   const userId = (name: string): string => findByEmail(world, `${name}@example.org`)!.id;
 
-  /** A socket that has not said anything yet. */
+  /** Opens a socket that hasn't sent any frame yet. */
   async function connect() {
     const socket = new WebSocket(server.url);
     sockets.push(socket);
@@ -34,7 +34,7 @@ export async function startPractice({ concerns, startsAt = Date.now() }: Practic
     socket.on('message', (data) => frames.push(JSON.parse(String(data))));
     await new Promise((open) => socket.once('open', open));
     const send = (type: string, fields: Fields = {}) => socket.send(JSON.stringify({ type, ...fields }));
-    /** The next frame of a type that fits; what came before it is forgotten. */
+    /** Waits for the next frame of a type that fits; the frames before it are dropped. */
     // biome-ignore lint/suspicious/noExplicitAny: a test says by its expectation what a frame holds
     const next = (type: string, fits: (frame: any) => boolean = () => true): Promise<any> =>
       vi.waitFor(() => {
@@ -42,7 +42,7 @@ export async function startPractice({ concerns, startsAt = Date.now() }: Practic
         if (at < 0) throw new Error(`no ${type} yet`);
         return frames.splice(0, at + 1).at(-1);
       }, OFTEN);
-    /** Everything the server had to say up to now. */
+    /** Returns all frames that the server has sent up to now. */
     const settle = async () => {
       send('ping');
       return vi.waitFor(() => {

@@ -30,7 +30,10 @@ export const addResident = (world: World, displayName: string): Account =>
     verified: true,
   });
 
-/** A small world to look around in; gives the sign-ins of the people who live there. */
+/**
+ * Fills the server with people, conversations and communities for trying the app; returns how to sign in as each
+ * person.
+ */
 export function seed(world: World): { email: string; password: string }[] {
   const live = (displayName: string) => addResident(world, displayName);
   const [ada, ben, cleo, emil, noor] = [live('Ada'), live('Ben'), live('Cleo'), live('Emil'), live('Noor')];

@@ -42,7 +42,7 @@ test('strangers can neither write to one another nor read a foreign group', asyn
   expect(heard.some((f) => f.type === 'group-history')).toBe(false);
 });
 
-test('busy ends by itself, and friends and the own devices hear of both', async () => {
+test("friends and the person's own devices are told when busy begins and when it ends by itself", async () => {
   const [ada, ben] = [await practice.join('ada'), await practice.join('ben')];
   ada.send('set-presence', { status: 'busy', busyUntil: practice.world.now() + 60_000 });
   expect((await ada.next('self-updated')).self).toMatchObject({ notificationsPaused: true });

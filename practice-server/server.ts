@@ -21,7 +21,7 @@ export interface PracticeServer {
   readonly hub: Hub;
   readonly mischief: Mischief;
   readonly mailbox: Mailbox;
-  /** Cuts every connection; clients may come back at once. */
+  /** Cuts every connection; clients can reconnect at once. */
   dropSockets(): void;
   close(): Promise<void>;
 }
@@ -29,12 +29,12 @@ export interface PracticeServer {
 export interface PracticeServerOptions {
   readonly port?: number;
   readonly host?: string;
-  /** An earlier server's world, to come back with after a stop. */
+  /** The data of an earlier server, to go on with after a restart. */
   readonly world?: World;
   /** The folder of the built app. */
   readonly pagesDir?: string;
   readonly onMail?: (mail: Mail) => void;
-  /** All that it does; a test may add something of its own. */
+  /** The features of the server, by default all; a test may add its own. */
   readonly concerns?: readonly Concern[];
 }
 
@@ -46,7 +46,7 @@ export async function startPracticeServer(options: PracticeServerOptions = {}): 
   const sockets = new WebSocketServer({ server: http, maxPayload: 1 << 20 });
   sockets.on('connection', (socket, { headers }) => serveSocket(socket, hub, originOf(headers)));
   await new Promise<void>((done, fail) => {
-    // Its errors are those of `http`, and here they must not go unheard.
+    // The socket server repeats the errors of `http`; without a listener they would be thrown.
     sockets.once('error', fail);
     http.listen(port, host, done);
   });

@@ -10,7 +10,7 @@ const tell = () => {
   for (const line of inside.keys()) line.send({ type: 'inside', names: [...inside.values()] });
 };
 
-/** A room that knows nothing of accounts. */
+/** A concern with sockets of its own, which need no account. */
 const porch: Concern = {
   features: { fileRelay: true },
   sockets: {
@@ -37,12 +37,12 @@ test('the first frame of a socket that is no ping decides who serves it to its e
   const ada = await practice.join('ada');
   expect(ada.features).toMatchObject({ search: true, aiDms: true, fileRelay: true });
   const [one, two, stranger] = [await practice.connect(), await practice.connect(), await practice.connect()];
-  // Someone may have waited on the line before.
+  // A socket may send pings before the frame that says what it is for.
   expect(await one.settle()).toEqual([{ type: 'pong' }]);
   one.send('enter', { name: 'One' });
   two.send('enter', { name: 'Two' });
   await one.next('inside', (f) => f.names.length === 2);
-  // Here a ping means nothing special, and a hello signs nobody in.
+  // On this socket a ping means nothing special, and a hello signs nobody in.
   one.send('ping');
   one.send('hello', { sessionToken: 'x' });
   expect(await one.next('inside')).toMatchObject({ names: ['One', 'Two'] });

@@ -4,32 +4,32 @@ import { gateway } from './gateway';
 import type { Hub } from './hub';
 import { newId } from './ids';
 
-/** Stands in frames for the server's own address, which is another one for whoever came another way. */
+/** Stands for the server's own address in frames: each client gets the address by which it has connected. */
 const OWN_ORIGIN = `own-${newId()}:`;
 
 /** An address on this server, for a frame. */
 export const ownAddress = (path: string): string => OWN_ORIGIN + path;
 
-/** A connection as the one who serves it sees it. */
+/** A connection, as the code that serves it sees it. */
 export interface Line {
   send(frame: Frame): void;
   close(code?: number, reason?: string): void;
 }
 
-/** Serves one connection from the first frame that is no ping, which it receives like the others, to its end. */
+/** Serves one connection, beginning with its first frame other than a ping. */
 export type SocketKind = (
   line: Line,
   hub: Hub,
 ) => {
   receive(frame: Frame): void;
-  /** `isLost`: the line broke, and nobody hung up. */
+  /** `isLost`: the connection broke without being closed. */
   closed?(isLost: boolean): void;
 };
 
-/** What a socket's end is called when no closing was agreed on. */
+/** The WebSocket close code of a connection that broke without being closed. */
 const BROKEN = 1006;
 
-/** Hands a new socket to whoever serves frames like the first that is no ping; the gateway takes what nobody claims. */
+/** Finds out from the first frame other than a ping who serves a new socket; by default it is the gateway. */
 export function serveSocket(socket: WebSocket, hub: Hub, origin: string): void {
   const { mischief } = hub;
   let server: ReturnType<SocketKind> | undefined;
@@ -50,7 +50,7 @@ export function serveSocket(socket: WebSocket, hub: Hub, origin: string): void {
   socket.on('message', (data) => {
     const frame = readFrame(String(data));
     if (!frame || mischief.ignores(frame.type)) return;
-    // A line may be kept open for a while before it says what it is for.
+    // A socket may be kept open for a while before it says what it is for.
     if (!server && frame.type === 'ping') return line.send({ type: 'pong' });
     try {
       server ??= kindFor(frame.type, hub)(line, hub);

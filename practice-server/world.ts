@@ -1,13 +1,13 @@
 import type { Account } from './people/accounts';
 import type { Session } from './people/sessions';
 
-/** Everything the server knows; it lives and dies with the process. Here stand people and their ways in. */
+/** All data of the server, kept in memory only. Accounts and sign-ins are here; every concern adds its own `part`. */
 export interface World {
   readonly accounts: Map<string, Account>;
   readonly sessions: Map<string, Session>;
   /** Sign-up codes that are still good. */
   readonly inviteCodes: Set<string>;
-  /** One-time codes by which a new device signs in, and whose account they open. */
+  /** One-time codes with which a new device signs in, and the ids of their accounts. */
   readonly linkCodes: Map<string, string>;
   now(): number;
 }

@@ -66,7 +66,7 @@ function readPlaces(value: unknown): PlaceTarget[] {
 export const aiAccess: Concern = {
   frames: {
     'ai-token-list-req'(from, _frame, hub) {
-      // Whoever looks at the tokens also looks at what they did and whom they reach, without asking.
+      // The page with the tokens also shows their activity and whom they reach, and doesn't request those.
       for (const list of [tokenList, activityList, reachList]) from.send(list(from.account, hub));
     },
     'ai-token-create'(from, frame, hub) {

@@ -8,7 +8,7 @@ interface Deed {
   readonly label: string;
   readonly needs: number;
   readonly kind: AiActivityKind;
-  /** Gives what the tool gets to read, a line each. */
+  /** Returns the lines that the tool gets to read. */
   run(owner: Account, tokenName: string, hub: Hub): readonly string[];
 }
 
@@ -20,7 +20,7 @@ const showsPresence = (friend: Account, owner: Account): boolean => {
   return given?.state === 'allowed' && given.seePresence !== false;
 };
 
-/** What an AI tool can do besides writing, by the name of each. */
+/** What an AI tool can do besides writing, by name. */
 export const AI_DEEDS: ReadonlyMap<string, Deed> = new Map([
   [
     'friends',
@@ -59,7 +59,7 @@ export const AI_DEEDS: ReadonlyMap<string, Deed> = new Map([
   ],
 ]);
 
-/** Undefined where the token does not allow it. */
+/** Undefined when the token doesn't allow it. */
 export function actAsAi(secret: string, name: string, hub: Hub): readonly string[] | undefined {
   const holder = holderOf(secret, hub.world);
   const deed = AI_DEEDS.get(name);

@@ -33,19 +33,19 @@ export const aiOf = part(
   (_: Account): AiState => ({ tokens: [], activity: [], drafts: [], permissions: new Map() }),
 );
 
-/** The tokens that still open something. */
+/** The tokens that haven't expired. */
 export function liveTokens(owner: Account, world: World): AiToken[] {
   const now = world.now();
   return aiOf(owner).tokens.filter((t) => !t.expiresAt || t.expiresAt > now);
 }
 
-/** Whose account a token opens, and how far. */
+/** The owner and the record of the token with this secret. */
 export const holderOf = (secret: string, world: World) =>
   [...world.accounts.values()]
     .flatMap((owner) => liveTokens(owner, world).map((token) => ({ owner, token })))
     .find(({ token }) => token.secret === secret);
 
-/** The secret is shown once, when the token is made. */
+/** A token without its secret, which the owner sees only once, when the token is made. */
 export const shownToken = ({ secret: _secret, ...token }: AiToken) => token;
 
 export const tokenList = (me: Account, hub: Hub): Frame => ({
@@ -78,7 +78,7 @@ export function reachOf(owner: Account, friend: Account): AiReachStatus {
   return friend.profile.aiAllowAll ? 'can_message' : 'ask';
 }
 
-/** How far this person's own AI gets with each friend. */
+/** Whether this person's own AI can write to each friend. */
 export const reachList = (me: Account, hub: Hub): Frame => ({
   type: 'ai-reach',
   friends: [...me.friends].flatMap((userId) => {
@@ -108,7 +108,7 @@ export const newRequest = (fromUserId: string, now: number): Permission => ({
 
 const MAX_ACTIVITY = 200;
 
-/** Notes what a token was used for; the same thing done again counts up. */
+/** Adds an entry to the owner's activity list; repeating the last action only raises its count. */
 export function record(owner: Account, token: AiToken, kind: AiActivityKind, target: string, hub: Hub): void {
   const state = aiOf(owner);
   const at = hub.world.now();

@@ -31,7 +31,7 @@ interface Outcome {
 
 const refused = (message: string): Outcome => ({ outcome: 'refused', message });
 
-/** Brings an AI tool's text to its conversation, or asks the friend first. */
+/** Posts the text of an AI tool, or holds it until the friend has agreed. */
 export function deliver(
   owner: Account,
   tokenName: string,
@@ -63,7 +63,7 @@ export function deliver(
   return { outcome: 'held', message: `${friend.displayName} is asked first. Your message waits.` };
 }
 
-/** What an AI tool does with its token: it writes to somebody for the token's owner. */
+/** Writes a message as an AI tool, on behalf of the token's owner. */
 export function writeAsAi(secret: string, to: string, body: string, hub: Hub): Outcome {
   const holder = holderOf(secret, hub.world);
   if (!holder) return refused('This token is not valid.');

@@ -4,7 +4,7 @@ import { withFields } from '../http/routes';
 import { AI_DEEDS, actAsAi } from './aiActing';
 import { writeAsAi } from './aiWriting';
 
-/** A page on which a person acts as an AI tool would, to see what the app makes of it. */
+/** Forms on the page /practice with which a person can act as an AI tool, to see what the app shows. */
 export const toolForm: Concern = {
   practiceForm: `<h2>Write as an AI tool</h2>
 <p>Make a token in the app under “AI access”, and use it here as the tool would.</p>

@@ -13,7 +13,7 @@ export interface Bot {
   readonly id: string;
   readonly name: string;
   readonly commands: readonly BotCommand[];
-  /** Nothing when the bot fails to answer. */
+  /** Undefined when the bot fails to answer. */
   answer(command: string, args: Readonly<Record<string, ArgValue>>, asker: string): BotAnswer | undefined;
 }
 
@@ -83,7 +83,7 @@ const croupier: Bot = {
 
 export const BOTS: readonly Bot[] = [barista, croupier];
 
-/** Bots that take no commands at the moment, and when they will again. */
+/** Bots that take no commands at the moment, by id, with the time at which they will again. */
 export const sleepingBotsIn = part((_: World) => new Map<string, number>());
 
 export const findBot = (id: string): Bot | undefined => BOTS.find((bot) => bot.id === id);

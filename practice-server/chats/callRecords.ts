@@ -1,4 +1,4 @@
-// The calls between two friends, and what is left of each in their conversation.
+// The calls between two friends, and the entry that each call leaves in their conversation.
 import type { CallEvent } from '../../src/vocabulary/callRows';
 import type { Frame } from '../../src/vocabulary/chat/outbox';
 import { number, text } from '../fields';
@@ -9,10 +9,10 @@ import { part, type World } from '../world';
 import { dmKey, shelfOf } from './chatRecords';
 import type { TimeSpan } from './threads';
 
-/** What one of the two says of a call. */
+/** One person's report on a call. */
 interface Report {
   readonly outcome: CallEvent['outcome'];
-  /** From when to when they were connected. */
+  /** When the two were connected. */
   readonly from: number;
   readonly until: number;
 }
@@ -24,26 +24,29 @@ export interface CallRecord {
   readonly calleeId: string;
   readonly kind: CallEvent['kind'];
   readonly startedAt: number;
-  /** Names the ring on the phone it rings at, whichever way it came there. */
+  /** Identifies the ring on the callee's phone, whether it came over the socket or as a push. */
   readonly callTag: string;
-  /** Whatever was heard first ends the ringing, and holds. */
+  /** The first answer ends the ringing; later ones don't count. */
   ring: 'on' | 'answered' | 'declined' | 'given-up';
-  /** For how long the caller has not been there while it rings. */
+  /** How long the caller has been gone while it rings. */
   awayMs: number;
-  /** By who gave them. */
+  /** By user id. */
   readonly reports: Map<string, Report>;
-  /** As both people were told. */
+  /** The entry as last sent to both people. */
   event?: CallEvent;
 }
 
-/** By room. */
+/** Calls between two friends, by room id. */
 export const callsIn = part((_: World) => new Map<string, CallRecord>());
 
-/** How long the word of one side waits for that of the other, who may know better. */
+/** How long the report of one side waits for that of the other, which may know better. */
 const SETTLE_MS = 1000;
 const OUTCOMES: readonly CallEvent['outcome'][] = ['missed', 'declined', 'answered'];
 
-/** Two people may be in two rooms at once, when each has called the other. Without a room it begins all their keys. */
+/**
+ * Contains the room, as two people who call each other at once are in two rooms. Without a room it is the prefix of all
+ * their keys.
+ */
 export const directCallKey = (me: string, friend: string, roomId = ''): string =>
   `${dmKey(me, friend)}:${roomId}`;
 
@@ -56,11 +59,14 @@ export function callEvents(world: World, people: readonly string[], { from, unti
   );
 }
 
-/** Who was called knows best whether they declined or never saw it. */
+/**
+ * For an unanswered call the callee's report counts first: only that side knows whether the call was declined or never
+ * seen.
+ */
 function eventOf({ callerId, calleeId, kind, startedAt, reports, event }: CallRecord): CallEvent {
   const talked = [...reports.values()].filter(({ outcome }) => outcome === 'answered');
   const unanswered = (reports.get(calleeId) ?? reports.get(callerId))?.outcome ?? 'missed';
-  // Who stays behind when the other has gone talks to nobody.
+  // The two were connected only until the first of them left.
   const until = Math.min(...talked.map((report) => report.until));
   const from = Math.min(...talked.map((report) => report.from));
   return {
@@ -71,12 +77,13 @@ function eventOf({ callerId, calleeId, kind, startedAt, reports, event }: CallRe
   };
 }
 
-/** Tells both people how a call went, once that is certain. */
+/** Sends both people the result of a call once it is certain. */
 function conclude(call: CallRecord, hub: Hub): void {
   const { callerId, calleeId, roomId, ring, reports } = call;
   const event = eventOf(call);
   if (event.outcome === call.event?.outcome) return;
-  // Whoever has left may come back as long as the other is there, and a device that declined too late says nothing.
+  // An answered call isn't over while one person is still in it: the other may come back. The report of a device that
+  // declined too late doesn't end it either.
   const isOn = runningCall(directCallKey(callerId, calleeId, roomId), hub) !== undefined;
   if ((ring === 'answered' || event.outcome === 'answered') && isOn) return;
   const reportedAt = Math.max(...Array.from(reports.values(), ({ until }) => until));
@@ -87,17 +94,17 @@ function conclude(call: CallRecord, hub: Hub): void {
   hub.push([callerId, calleeId], { type: 'call-event', event });
 }
 
-/** For calls of which one side has spoken, and the other may never do so. */
+/** Concludes the calls that only one side has reported, as the other may never do so. */
 export function concludeReported(hub: Hub): void {
   for (const call of callsIn(hub.world).values()) if (call.reports.size > 0) conclude(call, hub);
 }
 
-/** Stands for the word of a caller who is gone. */
+/** Reports a missed call in place of a caller who is gone. */
 export function noteMissed({ callerId, reports }: CallRecord, now: number): void {
   if (!reports.has(callerId)) reports.set(callerId, { outcome: 'missed', from: now, until: now });
 }
 
-/** Both sides report how a call went, each time that they leave it. */
+/** Each side reports how the call went every time it leaves. */
 export function log(from: Client, frame: Frame, hub: Hub): void {
   const me = from.account.id;
   const call = callsIn(hub.world).get(text(frame, 'roomId'));
@@ -108,7 +115,7 @@ export function log(from: Client, frame: Frame, hub: Hub): void {
   const start = until - 1000 * Math.max(0, number(frame, 'durationSec') ?? 0);
   const before = call.reports.get(me);
   if (before?.outcome !== 'answered') call.reports.set(me, { outcome, from: start, until });
-  // On a second device, or after a new start, they know of the last part only.
+  // A second device, or an app that was restarted, knows only the last part of the call.
   else if (outcome === 'answered') {
     call.reports.set(me, { outcome, from: Math.min(before.from, start), until });
   }

@@ -10,14 +10,14 @@ interface Callback {
   readonly fromUserId: string;
   readonly toUserId: string;
   readonly at: number;
-  /** The person has heard of it, on whichever device. */
+  /** The request was sent to a device of the person who should call back. */
   isTold: boolean;
 }
 
-/** Who wants to be called back, and by whom. */
+/** Requests to be called back. */
 const callbacksIn = part((_: World): Callback[] => []);
 
-/** What the person is told now. */
+/** The requests for one person; `fresh` are those sent for the first time. */
 function callbackList(me: Account, hub: Hub): Frame {
   const own = callbacksIn(hub.world).filter((r) => r.toUserId === me.id && me.friends.has(r.fromUserId));
   const fresh = own.filter((r) => !r.isTold).map((r) => r.fromUserId);

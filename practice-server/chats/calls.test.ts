@@ -21,7 +21,7 @@ const log = (withUserId: string, direction: string, outcome: string, durationSec
   durationSec,
 });
 
-test('a ring finds every device of the other person, and ends on all when one answers', async () => {
+test('a call rings on every device of the other person, and stops on all when one answers', async () => {
   const [ada, phone, tablet] = [
     await practice.join('ada'),
     await practice.join('ben'),
@@ -56,22 +56,25 @@ async function ringing() {
 test.each([
   { who: 'another device has declined', told: 'call-taken' },
   { who: 'the caller has given up', told: 'call-cancelled' },
-])('who accepts when $who is told so at once, and the caller hears nothing of it', async ({ told }) => {
-  const { ada, phone, tablet, accept, decline } = await ringing();
-  if (told === 'call-taken') tablet.send('call-decline', decline);
-  else ada.send('call-cancel', { toUserId: phone.id, roomId: 'room' });
-  await phone.next(told);
-  await ada.settle();
-  phone.send('dm-call-join', accept);
-  expect(await phone.next(told)).toMatchObject({ roomId: 'room' });
-  expect((await ada.settle()).map(({ type }) => type)).toEqual(['pong']);
-});
+])(
+  'a device that accepts after $who is told so at once, and the caller hears nothing of it',
+  async ({ told }) => {
+    const { ada, phone, tablet, accept, decline } = await ringing();
+    if (told === 'call-taken') tablet.send('call-decline', decline);
+    else ada.send('call-cancel', { toUserId: phone.id, roomId: 'room' });
+    await phone.next(told);
+    await ada.settle();
+    phone.send('dm-call-join', accept);
+    expect(await phone.next(told)).toMatchObject({ roomId: 'room' });
+    expect((await ada.settle()).map(({ type }) => type)).toEqual(['pong']);
+  },
+);
 
 test.each([
   { how: 'has waited and gone', told: 'call-no-answer' },
   { how: 'has lost the line, too', told: 'dm-call-state' },
   { how: 'has hung up after they talked', told: 'dm-call-state' },
-])('a caller whose line broke comes back to a friend who $how: $told', async ({ how, told }) => {
+])('a disconnected caller returns to a friend who $how: $told', async ({ how, told }) => {
   const { ada, phone, tablet, accept } = await ringing();
   ada.breakLine();
   await tablet.next('dm-call-state', (f) => !f.participantIds.length);
@@ -87,7 +90,7 @@ test.each([
   expect(heard.filter((type) => ['call-no-answer', 'dm-call-state'].includes(type))).toEqual([told]);
 });
 
-test('of two who call one another neither has missed a call, whichever they come to', async () => {
+test('when two people call each other at once, neither has missed a call', async () => {
   const { ada, phone, tablet, accept } = await ringing();
   phone.send('call-invite', { toUserId: ada.id, roomId: 'other', kind: 'voice' });
   phone.send('dm-call-join', { withUserId: ada.id, roomId: 'other' });
@@ -97,7 +100,7 @@ test('of two who call one another neither has missed a call, whichever they come
   expect(await ada.next('dm-call-state', (f) => f.roomId === 'room')).toMatchObject({
     participantIds: [ada.id, phone.id],
   });
-  // That phone has heard of the ring too late, and was busy.
+  // Ada's phone was busy when it heard of the ring.
   ada.send('call-log', { ...log(phone.id, 'incoming', 'missed'), roomId: 'other' });
   ada.send('call-log', log(phone.id, 'outgoing', 'answered', 9));
   phone.send('dm-call-leave', { withUserId: ada.id });
@@ -120,12 +123,12 @@ test('a device that declines what another has accepted changes nothing', async (
   const heard = (await ada.settle()).map(({ type }) => type);
   expect(heard).not.toContain('call-declined');
   expect(heard).not.toContain('call-event');
-  // The caller hangs up before the two have found one another.
+  // The caller hangs up before the two are connected.
   ada.send('call-cancel', { toUserId: phone.id, roomId: 'room' });
   await phone.next('call-cancelled');
 });
 
-/** From now on the calls follow the time only as the test lets it pass. */
+/** Stops the clock of the calls; it then advances only through the returned function. */
 function holdTicks() {
   const { tick } = calls;
   vi.spyOn(calls, 'tick').mockImplementation(() => {});
@@ -136,7 +139,7 @@ function holdTicks() {
   };
 }
 
-test('a ring outlives the break of a line, ends when the caller has gone, and is found as a missed call', async () => {
+test('a ring survives a short disconnect of the caller, ends when the caller stays away, and leaves a missed call', async () => {
   const passTime = holdTicks();
   const [emil, noor] = [await practice.join('emil'), await practice.join('noor')];
   const join = { withUserId: noor.id, roomId: 'room' };
@@ -168,7 +171,7 @@ test('a ring outlives the break of a line, ends when the caller has gone, and is
   expect((await next.next('dm-history')).callEvents).toMatchObject([{ outcome: 'missed' }]);
 });
 
-test('the first into a group call announces it, and who leaves the group leaves the call', async () => {
+test('the first to join a group call announces it, and leaving the group also leaves its call', async () => {
   const [ada, ben] = [await practice.join('ada'), await practice.join('ben')];
   const groupId = [...groupsIn(practice.world).keys()][0];
   ben.send('group-call-join', { groupId });
@@ -180,7 +183,7 @@ test('the first into a group call announces it, and who leaves the group leaves 
   expect((await ada.settle()).some((f) => f.type === 'group-message')).toBe(false);
 });
 
-test('a group call from which all lines broke is announced anew only by who has hung up, or comes back late', async () => {
+test('an empty group call is announced again after somebody hung up or stayed away long, but not after a short disconnect', async () => {
   const cleo = await practice.join('cleo');
   const groupId = [...groupsIn(practice.world).keys()][0];
   const announced = async () => (await cleo.settle()).filter((f) => f.type === 'group-message').length;
@@ -214,21 +217,24 @@ test.each([
   { caller: 'declined', callee: 'declined', told: 'declined' },
   { caller: 'missed', callee: 'answered', told: 'answered' },
   { caller: 'answered', callee: 'answered', told: 'answered' },
-])('a call that is $caller to one and $callee to the other is one "$told" in the conversation', async (c) => {
-  const [ada, ben] = [await practice.join('ada'), await practice.join('ben')];
-  ada.send('call-invite', { toUserId: ben.id, roomId: 'room', kind: 'voice' });
-  await ben.next('call-invite-in');
-  ben.send('call-log', log(ada.id, 'incoming', c.callee, 30));
-  await ben.settle();
-  ada.send('call-log', log(ben.id, 'outgoing', c.caller, 31));
-  const { event } = await ada.next('call-event');
-  expect(event).toMatchObject({ callerId: ada.id, calleeId: ben.id, outcome: c.told });
-  ben.send('dm-history-req', { withUserId: ada.id });
-  expect((await ben.next('dm-history')).callEvents).toEqual([event]);
-  expect((await ada.settle()).some((f) => f.type === 'call-event')).toBe(false);
-});
+])(
+  'a call that the caller reports as $caller and the callee as $callee appears as "$told" in the conversation',
+  async (c) => {
+    const [ada, ben] = [await practice.join('ada'), await practice.join('ben')];
+    ada.send('call-invite', { toUserId: ben.id, roomId: 'room', kind: 'voice' });
+    await ben.next('call-invite-in');
+    ben.send('call-log', log(ada.id, 'incoming', c.callee, 30));
+    await ben.settle();
+    ada.send('call-log', log(ben.id, 'outgoing', c.caller, 31));
+    const { event } = await ada.next('call-event');
+    expect(event).toMatchObject({ callerId: ada.id, calleeId: ben.id, outcome: c.told });
+    ben.send('dm-history-req', { withUserId: ada.id });
+    expect((await ben.next('dm-history')).callEvents).toEqual([event]);
+    expect((await ada.settle()).some((f) => f.type === 'call-event')).toBe(false);
+  },
+);
 
-test('whoever comes later hears of the last call, unless friends have written since or it was put out of sight', async () => {
+test('at sign-in the last call is sent, unless messages came after it or the conversation is hidden', async () => {
   const ada = await practice.join('ada');
   const withUserId = practice.userId('ben');
   const write = async () => {
@@ -253,7 +259,7 @@ test('whoever comes later hears of the last call, unless friends have written si
   expect(await called()).toEqual([]);
 });
 
-test('who leaves a call and comes back is told of one call, as long as the two were connected', async () => {
+test('leaving a call and coming back gives one entry, with the time that the two were connected', async () => {
   const [ada, ben] = [await practice.join('ada'), await practice.join('ben')];
   const [toAda, toBen] = [{ withUserId: ada.id }, { withUserId: ben.id }];
   const hangUp = async (seconds: number) => {
@@ -277,7 +283,7 @@ test('who leaves a call and comes back is told of one call, as long as the two w
   expect((await ben.next('call-event')).event).toMatchObject({ outcome: 'answered', durationSec: 120 });
 });
 
-test('a wish to be called back waits until it is met', async () => {
+test('a request to be called back waits until it is met', async () => {
   const ada = await practice.join('ada');
   const fromUserId = ada.id;
   ada.send('callback-request', { toUserId: practice.userId('ben') });

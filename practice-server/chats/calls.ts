@@ -11,7 +11,7 @@ import { dropCallback } from './callbacks';
 import { type CallRecord, callsIn, concludeReported, directCallKey, log, noteMissed } from './callRecords';
 import { friendOf } from './chatRecords';
 
-/** For how long a caller whose line broke is expected back before the ringing ends. */
+/** How long a disconnected caller may take to come back before the ringing ends. */
 const CALLER_GRACE_MS = 8000;
 
 /** How a person can be rung at the moment. */
@@ -34,7 +34,7 @@ const cancelled = ({ roomId, callerId }: CallRecord): Frame => ({
   fromUserId: callerId,
 });
 
-/** For the devices of who was called, when another of them has answered or declined. */
+/** Sent to the callee's other devices when one of them has answered or declined. */
 const taken = ({ roomId }: CallRecord): Frame => ({ type: 'call-taken', roomId });
 
 const declined = ({ roomId, calleeId }: CallRecord): Frame => ({
@@ -43,7 +43,7 @@ const declined = ({ roomId, calleeId }: CallRecord): Frame => ({
   roomId,
 });
 
-/** What a device is told that comes to a call without having heard that it is over. */
+/** The answer to a device that joins a call without knowing that it is over; undefined while the call goes on. */
 function endFor(userId: string, call: CallRecord, hub: Hub): Frame | undefined {
   const { ring, roomId, calleeId } = call;
   const wasCalled = userId === calleeId;
@@ -53,7 +53,7 @@ function endFor(userId: string, call: CallRecord, hub: Hub): Frame | undefined {
   return isOver ? { type: 'call-no-answer', toUserId: calleeId, roomId } : undefined;
 }
 
-/** Who was called has accepted while the caller had no line, and has gone without having met them. */
+/** Whether the callee accepted while the caller was disconnected, and left before the caller came back. */
 function wasAwaitedInVain({ ring, reports, callerId, calleeId, roomId }: CallRecord, hub: Hub): boolean {
   if (ring !== 'answered' || reports.size > 0) return false;
   const account = hub.world.accounts.get(calleeId)!;
@@ -78,7 +78,7 @@ const directCall = (me: string, friend: string, roomId: string): Call => ({
   }),
 });
 
-/** The ringing ends when the caller has closed the app, which says nothing of it. */
+/** Ends the ringing after the caller has closed the app, which no frame reports. */
 function followCaller(call: CallRecord, passed: number, hub: Hub): void {
   const isThere = hub.clientsOf(call.callerId).some((client) => callOf(client)?.roomId === call.roomId);
   call.awayMs = isThere ? 0 : call.awayMs + passed;
@@ -88,7 +88,10 @@ function followCaller(call: CallRecord, passed: number, hub: Hub): void {
   hub.push([call.calleeId], cancelled(call));
 }
 
-/** Who comes to a friend's call calls that friend no longer, and nobody has missed anything. */
+/**
+ * When two people call each other at once, the one who joins the friend's call no longer calls them, and neither has
+ * missed a call.
+ */
 function forgetCrossed(me: string, friend: string, hub: Hub): void {
   for (const call of callsIn(hub.world).values()) {
     if (call.ring !== 'on' || call.callerId !== me || call.calleeId !== friend) continue;
@@ -129,7 +132,7 @@ export const calls: Concern = {
     'call-cancel'(from, frame, hub) {
       const call = callFrom(from.account.id, text(frame, 'toUserId'), text(frame, 'roomId'), hub);
       if (call?.ring !== 'on' && call?.ring !== 'answered') return;
-      // Who accepts at this very moment waits for nobody.
+      // Also sent after an answer: a callee who accepts at this very moment would otherwise wait for nobody.
       if (call.ring === 'on') call.ring = 'given-up';
       hub.push([call.calleeId], cancelled(call));
     },

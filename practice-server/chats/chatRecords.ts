@@ -4,7 +4,7 @@ import type { Account } from '../people/accounts';
 import { part, type World } from '../world';
 import { newThread, type Thread } from './threads';
 
-/** By conversation key: "dm:" and both ids, "group:" and "chan:" with theirs. */
+/** Conversations by key: "dm:" with both user ids, "group:" or "chan:" with its own id. */
 export const threadsIn = part((_: World) => new Map<string, Thread>());
 
 export function threadOf(world: World, key: string): Thread {
@@ -27,7 +27,7 @@ export const friendOf = (me: Account, id: string, world: World): Account | undef
 
 export const groupsIn = part((_: World) => new Map<string, Group>());
 
-/** What a person has put out of sight, and until when conversations are muted, by conversation id. */
+/** The conversations that a person has hidden, and the ends of their mutes, all by conversation id. */
 export const shelfOf = part((_: Account) => ({
   hidden: new Set<string>(),
   mutes: new Map<string, number>(),

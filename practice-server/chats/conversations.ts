@@ -26,7 +26,7 @@ function preview(last: StoredMessage): ConversationSummary['lastMessage'] {
 function summary({ kind, thread, names, audience }: Place, me: Account, world: World): ConversationSummary[] {
   if (kind.prefix === 'channel') return [];
   const last = thread.messages.at(-1);
-  // Two people may have done nothing but call one another.
+  // A direct conversation may consist of calls only.
   const lastCall = kind.prefix === 'dm' ? callEvents(world, audience, ALWAYS).at(-1) : undefined;
   const lastActivityTs = last?.ts ?? lastCall?.ts;
   if (lastActivityTs === undefined) return [];
@@ -53,7 +53,7 @@ function conversationList({ account: me }: Client, hub: Hub) {
   };
 }
 
-/** Of each friend the call that came after all messages: in the list there are messages alone. */
+/** For each friend, the last call if it came after all messages: the conversation list contains only messages. */
 const lastCalls = ({ account: me }: Client, hub: Hub): CallEvent[] =>
   placesOf(me, hub).flatMap(({ kind, thread, names, audience }) => {
     if (kind.prefix !== 'dm' || shelfOf(me).hidden.has(names(me.id)[kind.refField] ?? '')) return [];

@@ -9,7 +9,7 @@ import { dmKey, threadOf, threadsIn } from './chatRecords';
 import { type Place, readOf, registerKind, type ThreadKind, threadFrames } from './threadFrames';
 import { find, markDelivered } from './threads';
 
-/** Edits, deletions and reactions name only the message: it is looked for among the person's own threads. */
+/** Frames that edit, delete or react carry only the message's id, which is looked up in the person's own threads. */
 function otherIdOf(me: Account, frame: Frame, hub: Hub): string {
   const named = text(frame, 'toUserId') || text(frame, 'withUserId');
   if (named) return named;
@@ -75,7 +75,7 @@ const kind: ThreadKind = registerKind({
 export const directMessages: Concern = {
   frames: threadFrames(kind),
   welcome({ account: me }, hub) {
-    // What waited for this person has now arrived.
+    // The messages that waited for this person have now been delivered.
     for (const other of me.friends) {
       const place = kind.locate(me, { type: '', withUserId: other }, hub);
       const last = place?.thread.messages.findLast((m) => m.fromUserId === other);

@@ -92,7 +92,7 @@ export const memberReads: Pick<ThreadKind, 'onRead' | 'historyExtras'> = {
   }),
 };
 
-/** Stores a message and brings it to everybody who reads along. */
+/** Stores a message and sends it to everybody in the conversation. */
 export function post(place: Place, message: Omit<StoredMessage, 'id' | 'ts'>, hub: Hub): StoredMessage {
   const { kind, thread, messageFields, audience } = place;
   const stored = append(thread, { ...messageFields, ...message, id: newId() }, hub.world.now());
@@ -126,7 +126,7 @@ export function threadFrames(kind: ThreadKind): FrameHandlers {
     const place = kind.locate(me, frame, hub);
     if (!place) return refuse(prefix === 'dm' ? 'not-friends' : 'not-member');
     const { thread, may } = place;
-    // A device that never saw the echo sends the same nonce again: the message stands already.
+    // A device that missed the echo sends the message again with the same nonce: it is already stored.
     const known =
       clientNonce && thread.messages.findLast((m) => m.clientNonce === clientNonce && m.fromUserId === me.id);
     if (known) return from.send({ type: kind.messageType, message: forReader(known, me.id) });
@@ -314,7 +314,7 @@ function readForward(me: Account, value: unknown, hub: Hub): ForwardRecord | und
 
 const kinds = new Map<string, ThreadKind>();
 
-/** Each kind makes itself known, so that a reference of any kind can be looked up. */
+/** Registers a kind, so that `locateRef` finds references to it. */
 export function registerKind(kind: ThreadKind): ThreadKind {
   kinds.set(kind.refPrefix, kind);
   return kind;
@@ -330,7 +330,7 @@ export function locateRef(me: Account, ref: string, hub: Hub): Place | undefined
   return kind && locateId(kind, me, ref.slice(cut + 1), hub);
 }
 
-/** Finds a conversation again for each who may read it, by whatever name it has for them. */
+/** Returns a function that finds the same conversation as another person sees it, if that person may read it. */
 export function samePlace({ kind, thread, names }: Place) {
   return (reader: Account, hub: Hub): Place | undefined => {
     const place = locateId(kind, reader, names(reader.id)[kind.refField] ?? '', hub);

@@ -11,7 +11,10 @@ import type { Account } from '../people/accounts';
 /** One conversation as stored: whole texts, and how far each person has read. */
 export interface Thread {
   readonly messages: StoredMessage[];
-  /** `unseen` for what was there before the person came: it waits for nobody, but they have not read it. */
+  /**
+   * `unseen` marks messages from before the person joined: they don't count as unread, but nobody is told that they
+   * were read.
+   */
   readonly reads: Map<string, { upTo: number; at: number; unseen?: true }>;
 }
 
@@ -61,14 +64,14 @@ export function react(thread: Thread, change: ReactionChange): boolean {
   return next !== message;
 }
 
-/** Forgets what is older, and gives it. */
+/** Removes the messages older than `cutoff` and returns them. */
 export function dropBefore(thread: Thread, cutoff: number): StoredMessage[] {
   const expired = thread.messages.filter((m) => m.ts < cutoff);
   for (const { id } of expired) remove(thread, id);
   return expired;
 }
 
-/** Notes that everything this person wrote up to then has arrived. */
+/** Marks everything that this person wrote up to then as delivered. */
 export function markDelivered(thread: Thread, fromUserId: string, upToTs: number): void {
   for (let i = thread.messages.length - 1; i >= 0; i--) {
     const message = thread.messages[i]!;
@@ -84,7 +87,7 @@ export interface PageRequest {
   readonly aroundId?: string;
 }
 
-/** The stretch of time that a page stands for; the pages of a thread leave no gap. */
+/** The time that a page covers. The pages of a thread leave no gap. */
 export interface TimeSpan {
   readonly from: number;
   readonly until: number;
@@ -117,7 +120,7 @@ function mentions(message: ChatMessage, userId: string, thread: Thread): boolean
   return answered?.fromUserId === userId;
 }
 
-/** Nobody is mentioned by those whom they have blocked. */
+/** Mentions by people whom the reader has blocked don't count. */
 export function unreadOf(
   thread: Thread,
   { id, blocked }: Pick<Account, 'id' | 'blocked'>,

@@ -10,9 +10,9 @@ import { part, type World } from '../world';
 import { announce, change, tellMembers } from './communityFrames';
 import { communitiesIn, takesCommands } from './communityRecords';
 
-/** How long a bot may think before the person hears that it didn't answer. */
+/** How long the person waits to hear that a bot doesn't answer. */
 const ANSWER_TIMEOUT_MS = 1500;
-/** Who didn't answer sleeps on for so long. */
+/** How long a bot is offline after it didn't answer. */
 const SLEEP_MS = 60_000;
 const MAX_RECENTS = 5;
 
@@ -48,7 +48,7 @@ interface UsedCommand {
   readonly lastUsedAt: number;
 }
 
-/** By person and channel, the latest first. */
+/** Recently used commands by person and channel, the latest first. */
 const commandRecentsIn = part((_: World) => new Map<string, readonly UsedCommand[]>());
 
 const recentsKey = (userId: string, channelId: string): string => `${userId}:${channelId}`;

@@ -76,7 +76,7 @@ const voiceCall = (community: CommunityRecord, channel: ChannelRecord): Call => 
   state: (_reader, participantIds) => ({ type: 'voice-state', channelId: channel.id, participantIds }),
 });
 
-/** Deletes what a community doesn't keep any longer. */
+/** Deletes messages that are older than the community keeps them. */
 function expire(community: CommunityRecord, hub: Hub): void {
   const { channelRetentionDays: days } = community;
   if (!days) return;

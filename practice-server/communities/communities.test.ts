@@ -41,7 +41,7 @@ test('each member gets their own rights, and only the channels they see', async 
   ]);
 });
 
-test('what a member has no right to do is refused by name, and changes nothing', async () => {
+test('actions without the right to them are refused and change nothing', async () => {
   const emil = await practice.join('emil');
   const tries: [string, object][] = [
     ['channel-create', { kind: 'text', name: 'mine' }],
@@ -79,7 +79,7 @@ test('nobody hands out more than they hold, nor acts on their seniors', async ()
   expect(await refusals('community-role-create', { name: 'C', rank: 1, permissions: PERM.KICK })).toBe(0);
 });
 
-test('who is let into a channel finds there what they have not read', async () => {
+test('a channel counts its unread messages for a member who is let in', async () => {
   const [ada, emil] = [await practice.join('ada'), await practice.join('emil')];
   const organiser = club.roles.find((role) => role.name === 'Organiser')!;
   const planning = async () => {
@@ -94,7 +94,7 @@ test('who is let into a channel finds there what they have not read', async () =
   }
 });
 
-test('an invite opens until something speaks against it, and says what', async () => {
+test('an invite works until something rules it out, and then names the reason', async () => {
   const company = [...communitiesIn(practice.world).values()].find((c) => c.kind === 'company')!;
   const [cleo, noor] = [await practice.join('cleo'), await practice.join('noor')];
   const peek = async () => {

@@ -29,7 +29,7 @@ export function refuse(to: Client, frame: Frame, error: string, ref = text(frame
 }
 
 type Question = (community: CommunityRecord, from: Client, frame: Frame, hub: Hub) => void;
-/** Gives the sentence of a refusal, or nothing when all went well. */
+/** Returns the text of a refusal, or undefined on success. */
 type Request = (community: CommunityRecord, from: Client, frame: Frame, hub: Hub) => string | undefined;
 
 const communityOf = (from: Client, frame: Frame, hub: Hub): CommunityRecord | undefined => {
@@ -37,7 +37,7 @@ const communityOf = (from: Client, frame: Frame, hub: Hub): CommunityRecord | un
   return community?.members.has(from.account.id) ? community : undefined;
 };
 
-/** Something a member asks to see. Without the right there is no answer. */
+/** Handles a request to read something. Without the permission it isn't answered. */
 export const question =
   (needed: PermMask, answer: Question): FrameHandler =>
   (from, frame, hub) => {
@@ -46,7 +46,7 @@ export const question =
       answer(community, from, frame, hub);
   };
 
-/** Something a member wants to do. `refField` holds what a refusal is about. */
+/** Handles a request to do something. A refusal repeats the value of the frame's `refField`. */
 export const request =
   (needed: PermMask, act: Request, refField = 'nonce'): FrameHandler =>
   (from, frame, hub) => {
@@ -58,12 +58,12 @@ export const request =
     if (error) refuse(from, frame, error, ref);
   };
 
-/** What the frame is about, for the audit log. */
+/** The id of what the frame changes, for the audit log. */
 const targetOf = (frame: Frame): string =>
   ['userId', 'roleId', 'channelId', 'eventId', 'botId', 'code'].map((f) => text(frame, f)).find(Boolean) ??
   '';
 
-/** Something that changes the community, and so stands in its audit log. */
+/** A request that changes the community and is recorded in its audit log. */
 export const change = (needed: PermMask, act: Request): FrameHandler =>
   request(needed, (community, from, frame, hub) => {
     const error = act(community, from, frame, hub);
@@ -83,10 +83,10 @@ export const change = (needed: PermMask, act: Request): FrameHandler =>
 export const tellMembers = (community: CommunityRecord, frame: Parameters<Hub['push']>[1], hub: Hub): void =>
   hub.push(community.members.keys(), frame);
 
-/** The channels that a device was last shown, by community. */
+/** The channels that a device was last sent, by community. */
 const shownTo = part((_: Client) => new Map<string, ReadonlySet<string>>());
 
-/** The community as each of these members sees it now. */
+/** Sends the community to these members as each of them sees it now. */
 export function announce(
   community: CommunityRecord,
   hub: Hub,
@@ -98,12 +98,12 @@ export function announce(
     const { channels } = withCounts(view, client.account, hub.world);
     const hasFound = channels.some(({ id, unread }) => unread && shown && !shown.has(id));
     shownTo(client).set(community.id, new Set(view.channels.map(({ id }) => id)));
-    // Only the whole list says what is unread.
+    // A newly visible channel needs its unread count, which only the whole list carries.
     client.send(hasFound ? communityList(client, hub) : { type: 'community-upsert', community: view });
   }
 }
 
-/** Every community of the person, with what each channel has waiting for them. */
+/** All communities of the person, with the unread counts of each channel. */
 export function communityList(client: Client, { world }: Hub): Frame {
   const me = client.account;
   const own = [...communitiesIn(world).values()].filter(({ members }) => members.has(me.id));
@@ -130,7 +130,7 @@ export const memberView = (
   ...(member.position ? { position: member.position } : {}),
 });
 
-/** That somebody has come, or is another than before. */
+/** The frame that tells of a new or changed member. */
 export const memberNews =
   ({ id: communityId }: CommunityRecord, account: Account, member: MemberRecord, hub: Hub) =>
   (reader: string): Frame => ({
@@ -161,7 +161,7 @@ function botViews(community: CommunityRecord, world: World): CommunityBot[] {
   });
 }
 
-/** As it travels: rights by channel are a plain object in JSON. */
+/** A community as it is sent: in JSON, the permissions by channel are a plain object. */
 type CommunityView = Omit<Community, 'myPerms'> & {
   readonly myPerms: { readonly community: PermMask; readonly channels: Readonly<Record<string, PermMask>> };
 };

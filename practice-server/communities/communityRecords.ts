@@ -29,18 +29,18 @@ export interface CommunityRecord {
   iconAccent?: string;
   iconUrl?: string;
   channelRetentionDays?: number;
-  /** What a company has settled about its people's time. */
+  /** A company's rules on working time and leave. */
   companyPolicy?: Pick<Community, 'scheduleHorizonDays' | 'workLimit' | 'workLocationsOff' | 'leaveCarry'>;
   invitesPaused: boolean;
   maxMembers: number;
-  /** The first is the one that every member holds. */
+  /** The first one is the everyone role. */
   roles: CommunityRole[];
   /** In the order in which they are shown. */
   channels: ChannelRecord[];
   readonly members: Map<string, MemberRecord>;
   readonly bots: Map<string, InstalledBot>;
   readonly bans: Map<string, { readonly userId: string; readonly byUserId: string; readonly at: number }>;
-  /** Until when people who were removed can't come back. */
+  /** By user id, the time until which a removed person can't rejoin. */
   readonly lockouts: Map<string, number>;
   readonly invites: Map<string, Invite>;
   readonly events: Map<string, EventRecord>;

@@ -18,9 +18,9 @@ import { part, type World } from '../world';
 import { change, NOT_ALLOWED, question, request } from './communityFrames';
 import { type CommunityRecord, communitiesIn, type EventRecord, rightsOf } from './communityRecords';
 
-/** How far ahead a series is laid out. */
+/** How far ahead the occurrences of a series are created. */
 const SERIES_AHEAD_MS = 56 * DAY_MS;
-/** The first reminder, before the one at the start. */
+/** The first reminder comes this long before the start, a second one at the start. */
 const SOON_MS = 10 * MINUTE_MS;
 const RSVPS: readonly Rsvp[] = ['yes', 'maybe', 'no'];
 const GONE = 'That event is no longer on the calendar.';
@@ -31,24 +31,30 @@ const seesEvent = ({ event, createdBy, invitees }: EventRecord, userId: string):
 const audienceOf = (community: CommunityRecord, record: EventRecord): string[] =>
   [...community.members.keys()].filter((id) => seesEvent(record, id));
 
-/** The rooms of events' calls. Only who is in there counts: nobody says more of joining or leaving. */
+/**
+ * The rooms of event calls, by room id. A call is live while somebody is in its room, as no frame reports joining or
+ * leaving.
+ */
 const roomsIn = part((_: World) => new Map<string, EventRoom>());
 
 interface EventRoom {
   readonly communityId: string;
   readonly eventId: string;
-  /** When somebody was last told of it. */
+  /** When the room was last named to somebody. */
   toldAt: number;
   isInUse: boolean;
 }
 
-/** Who was told of a room is on the way there. */
+/** An empty room is kept this long for a person who was just told of it. */
 const ON_THE_WAY_MS = 10_000;
 
 const runningRoom = (eventId: string, hub: Hub): boolean =>
   [...roomsIn(hub.world).values()].some((room) => room.eventId === eventId && room.isInUse);
 
-/** A new one each time a call begins: who stayed in an earlier one is told that the call has moved. */
+/**
+ * The room of an event's call. Each new call gets a new one: people who stayed in an earlier room are told that the
+ * call has moved.
+ */
 function roomOf({ id: eventId, communityId }: CommunityEvent, hub: Hub): string {
   const rooms = roomsIn(hub.world);
   const [roomId, room] = [...rooms].find(([, { eventId: held }]) => held === eventId) ?? [newId()];
@@ -75,7 +81,7 @@ function sendEvents(community: CommunityRecord, to: Client, hub: Hub): void {
   to.send({ type: 'community-events', communityId: community.id, events });
 }
 
-/** The fields of a frame that an event has, or the sentence that says what is wrong with them. */
+/** The event with the changes of the frame, or a text that says what is wrong with them. */
 function edited(event: CommunityEvent, frame: Frame): CommunityEvent | string {
   const given = <K extends string, T>(field: K, read: (value: string) => T) =>
     frame[field] === undefined ? {} : { [field]: read(text(frame, field)) };
@@ -157,7 +163,7 @@ const onEvent =
     return record && seesEvent(record, from.account.id) ? act(community, record, from, frame, hub) : GONE;
   };
 
-/** Events are changed by who made them and by who manages them all. */
+/** An event can be changed by its creator and by members who manage events. */
 const onOwnEvent = (act: EventAct) =>
   change(
     0,
@@ -275,7 +281,7 @@ export const events: Concern = {
     if (!room) return undefined;
     const community = communitiesIn(hub.world).get(room.communityId);
     const record = community?.events.get(room.eventId);
-    // Those who talk may go on when the event is taken off the calendar.
+    // A running call may go on after its event was deleted.
     const isInvited = !record || seesEvent(record, userId);
     return isInvited && !!community && hasPerm(rightsOf(community, userId), PERM.JOIN_CALL);
   },

@@ -14,7 +14,7 @@ import { admit } from './communities';
 import { change, question, refuse } from './communityFrames';
 import { type CommunityRecord, communitiesIn, type Invite } from './communityRecords';
 
-/** Without letters and digits that are taken for one another. */
+/** Without letters and digits that are easily confused. */
 const CODE_CHARS = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789';
 const newCode = (): string =>
   Array.from({ length: 8 }, () => CODE_CHARS[randomInt(CODE_CHARS.length)]).join('');
@@ -46,7 +46,7 @@ interface Found {
   readonly lockedUntil?: number;
 }
 
-/** What a code opens for this person, or why it doesn't. */
+/** The community that a code opens for this person, or the reason why it doesn't. */
 function look(code: string, userId: string, world: World): Found {
   const community = [...communitiesIn(world).values()].find((c) => c.invites.has(code));
   const invite = community?.invites.get(code);

@@ -85,7 +85,7 @@ export const roles: Concern = {
       return undefined;
     }),
     'community-roles-reorder': change(PERM.MANAGE_ROLES, (community, from, frame, hub) => {
-      // The most senior comes first.
+      // The frame lists the most senior role first.
       const ranks = new Map(texts(frame, 'orderedRoleIds').map((id, i, ids) => [id, ids.length - i]));
       const next = community.roles.map((role) =>
         role.managed ? role : { ...role, rank: ranks.get(role.id) ?? role.rank },

@@ -14,7 +14,7 @@ const MIME: Record<string, string> = {
   '.woff2': 'font/woff2',
 };
 
-/** A file of the built app; any other address without an ending is a place inside the app. */
+/** Serves the files of the built app. Any path without a file extension is a place inside the app. */
 export const appPages =
   (dir: string | undefined): Route =>
   async ({ method, path }) => {

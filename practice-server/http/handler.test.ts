@@ -36,7 +36,7 @@ afterAll(() => practice.end());
 const put = (name: string, body: string, grant = 'yes') =>
   fetch(`${address}/files/${name}`, { method: 'PUT', headers: { 'X-Grant': grant }, body });
 
-test('what goes up can come down before all of it is there', async () => {
+test('a response can begin before its request is complete', async () => {
   const upload = ask(`${address}/echo`, { method: 'POST' });
   const [sent, received] = [createHash('sha256'), createHash('sha256')];
   const answered = once(upload, 'response');
@@ -46,7 +46,7 @@ test('what goes up can come down before all of it is there', async () => {
     sent.update(megabyte);
     upload.write(megabyte);
     back ??= (await answered)[0][Symbol.asyncIterator]() as AsyncIterator<Buffer>;
-    // The next one leaves only when this one has come back.
+    // The next chunk is sent only after this one has come back.
     for (let left = megabyte.length; left > 0; ) {
       const { value } = await back.next();
       received.update(value);
@@ -99,7 +99,7 @@ test('a page from another port of this machine may send any header and read any,
   }
 });
 
-test('a test can break the line halfway, either way, or lose the answer', async () => {
+test('a test can cut the connection halfway through a request or a response, or lose the response', async () => {
   const { mischief } = practice.server;
   const long = 'All there is to say. '.repeat(50_000);
   mischief.breakAfter('PUT /files/:name', 1000);
@@ -140,7 +140,7 @@ test.each([
   expect(isFromHere(address, headers)).toBe(isHere);
 });
 
-test('nobody else gets at the mails and the sign-in codes', async () => {
+test('only a person at this machine can open the mails and the sign-in codes', async () => {
   const statusOf = async (path: string, headers = {}) => (await fetch(address + path, { headers })).status;
   for (const path of ['/practice', '/practice/', '/practice/link', '/practice?a']) {
     expect(await statusOf(path, { 'X-Forwarded-Proto': 'https' })).toBe(403);
@@ -166,6 +166,6 @@ test.each([
     body: 'x'.repeat(2 << 20),
     status: 400,
   },
-])('a request $what is told so, and the server lives on', async ({ path, status, ...options }) => {
+])('a request $what is refused, and the server keeps running', async ({ path, status, ...options }) => {
   expect((await fetch(address + path, options)).status).toBe(status);
 });

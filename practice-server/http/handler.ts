@@ -34,7 +34,7 @@ async function send(
   told.set('Access-Control-Expose-Headers', '*');
   told.append('Vary', 'Origin');
   told.set('X-Content-Type-Options', 'nosniff');
-  // Around the app, another page could lead the person's taps. The page itself can't forbid that.
+  // Otherwise another page could show the app in a frame and misuse the person's taps. Only a header can forbid that.
   told.set('Content-Security-Policy', "frame-ancestors 'none'");
   if (body instanceof Blob) {
     told.set('Content-Length', String(body.size));
@@ -45,16 +45,16 @@ async function send(
   else await pipeline(carry(Readable.from(body instanceof Blob ? chunksOf(body) : body)), response);
 }
 
-/** The browser's types, which hold here too, don't know that a stream can be iterated. */
+/** The DOM's types, which also apply here, don't know that a stream can be iterated. */
 const chunksOf = (blob: Blob) => blob.stream() as unknown as AsyncIterable<Uint8Array>;
 
-/** Answers by the concerns' routes, and everything else with the built app. */
+/** Answers requests by the concerns' routes, and all others with the built app. */
 export function createHttpHandler(hub: Hub, pagesDir: string | undefined) {
   const { concerns, mischief } = hub;
   const pages = appPages(pagesDir);
   const routes = concerns
     .flatMap((concern) => Object.entries(concern.routes ?? {}))
-    // "/files/list" comes before "/files/:id".
+    // Routes with fewer parameters first: "/files/list" has to come before "/files/:id".
     .sort(([a], [b]) => a.split(':').length - b.split(':').length)
     .map(([key, route]) => ({ key, route, pattern: patternOf(key) }));
 
@@ -70,12 +70,12 @@ export function createHttpHandler(hub: Hub, pagesDir: string | undefined) {
 
   async function serve(incoming: IncomingMessage, response: ServerResponse): Promise<void> {
     const { url = '', headers, socket } = incoming;
-    // The answer to HEAD is that to GET; its content stays here by itself.
+    // HEAD is answered like GET; Node leaves out the body.
     const method = incoming.method === 'HEAD' ? 'GET' : (incoming.method ?? '');
     const reader = readerOf(headers);
     if (method === 'OPTIONS') return send(preflight(incoming), response, reader);
     const [path = '', search = ''] = url.split(/\?(.*)/s);
-    // There one reads everybody's mails and signs in as anybody.
+    // /practice shows everybody's mails and lets one sign in as anybody.
     if (/^\/practice(\/|$)/.test(path) && !isFromHere(socket.remoteAddress, headers)) {
       return send(plain('This page opens only on the machine that runs the server.', 403), response, reader);
     }
@@ -104,7 +104,7 @@ export function createHttpHandler(hub: Hub, pagesDir: string | undefined) {
     try {
       await serve(incoming, response);
     } catch (error) {
-      // Nobody is left to be told, or the answer has begun and can only break off.
+      // The client is gone, or the response has begun and can only be cut off.
       if (response.headersSent || response.destroyed) return void response.destroy();
       if (!(error instanceof BadRequest)) console.error(`${incoming.method} ${incoming.url} failed:`, error);
       const refusal = error instanceof BadRequest ? plain('Bad request', 400) : plain('Failed', 500);

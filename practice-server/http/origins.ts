@@ -1,11 +1,12 @@
-// Where requests come from. Everybody knows how to sign in here, so that not everybody may ask for everything.
+// Checks where requests come from: the passwords of the accounts are public, so not every page and machine may use
+// everything.
 import type { IncomingHttpHeaders } from 'node:http';
 import { isLoopbackHost } from '../../src/vocabulary/server';
 
 const hostnameOf = (address: string): string => (URL.canParse(address) ? new URL(address).hostname : '');
 
 /**
- * Which page of another origin may read an answer: the app comes from another port while it is worked on. Any other page
+ * The other origin whose pages may read an answer: during development the app comes from another port. Any other page
  * could sign in behind the person's back.
  */
 export function readerOf({ origin = '', host }: IncomingHttpHeaders): string | undefined {
@@ -15,7 +16,9 @@ export function readerOf({ origin = '', host }: IncomingHttpHeaders): string | u
 
 const FORWARDED = /^(forwarded$|x-forwarded-)/;
 
-/** Whether somebody at this machine asks. What a proxy passes on comes from here too, but is marked. */
+/**
+ * Whether a request was made on this machine. One passed on by a proxy seems to be, but carries the proxy's headers.
+ */
 export const isFromHere = (address = '', headers: IncomingHttpHeaders): boolean =>
   isLoopbackHost(address.replace('::ffff:', '')) &&
   isLoopbackHost(hostnameOf(`http://${headers.host}`)) &&

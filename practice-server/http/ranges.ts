@@ -1,9 +1,9 @@
 import type { Answer, HttpRequest } from './routes';
 
-/** The bytes from the first up to, but without, the second number. */
+/** The bytes from the first number up to, but not including, the second. */
 type Range = readonly [from: number, until: number];
 
-/** Nothing for a header that asks for no single range: then everything is given. */
+/** Undefined when the header doesn't ask for a single range: everything is sent then. */
 function readRange(header: string | undefined, size: number): Range | 'outside' | undefined {
   const [, first = '', last = ''] = /^bytes=(\d*)-(\d*)$/.exec(header ?? '') ?? [];
   if (!first && !last) return undefined;
@@ -13,13 +13,13 @@ function readRange(header: string | undefined, size: number): Range | 'outside' 
   return from < until ? [from, until] : 'outside';
 }
 
-/** Whether what the client has a part of is still the same; a weak tag can't tell. */
+/** Whether the file is still the one of which the client has a part. A weak ETag can't tell. */
 function isCurrent(ifRange: string | undefined, headers: Headers): boolean {
   if (!ifRange) return true;
   return !ifRange.startsWith('W/') && [headers.get('etag'), headers.get('last-modified')].includes(ifRange);
 }
 
-/** Gives of a blob what was asked for. */
+/** Reduces an answer's blob to the requested range. */
 export function inRange(answer: Answer, { method, headers: asked }: HttpRequest): Answer {
   const { status, headers, body } = answer;
   if (method !== 'GET' || status !== 200 || !(body instanceof Blob)) return answer;

@@ -6,11 +6,11 @@ import type { Hub } from '../hub';
 export interface HttpRequest {
   readonly method: string;
   readonly path: string;
-  /** What stands in the address where the route's path has a ":name". */
+  /** The parts of the path for which the route has a ":name". */
   readonly params: Readonly<Record<string, string>>;
   readonly query: URLSearchParams;
   readonly headers: IncomingHttpHeaders;
-  /** Comes only as fast as it is read; `new Blob(await body.toArray())` keeps it whole. */
+  /** Arrives only as fast as it is read; `new Blob(await body.toArray())` takes all of it. */
   readonly body: Readable;
 }
 
@@ -21,14 +21,14 @@ export const originOf = ({ host, 'x-forwarded-proto': scheme }: IncomingHttpHead
 export interface Answer {
   readonly status: number;
   readonly headers?: Readonly<Record<string, string>>;
-  /** Of a blob, a client may ask for a range. */
+  /** Clients can request a range of a blob. */
   readonly body?: string | Blob | AsyncIterable<Uint8Array>;
-  /** Runs when the client is gone before it has the answer. */
+  /** Called when the client disconnects before it has the whole answer. */
   readonly untaken?: () => void;
 }
 
 export type Route = (request: HttpRequest, hub: Hub) => Answer | Promise<Answer>;
-/** By method and path, such as "GET /files/:id". */
+/** Routes by method and path, such as "GET /files/:id". */
 export type Routes = Readonly<Record<string, Route>>;
 
 export const json = (body: unknown, status = 200): Answer => ({
@@ -49,7 +49,7 @@ export const plain = (body: string, status = 200): Answer => ({
   body,
 });
 
-/** What the client sent can't be read; it is told so. */
+/** The request can't be read; it is answered with status 400. */
 export class BadRequest extends Error {}
 
 export function readSent<T>(read: () => T): T {
@@ -62,7 +62,7 @@ export function readSent<T>(read: () => T): T {
 
 type Fields = Readonly<Record<string, string | undefined>>;
 
-/** A route that takes the texts of a query, of a form or of JSON. */
+/** A route that gets the text fields of a query, a form or a JSON body. */
 export const withFields =
   (answer: (fields: Fields, hub: Hub, request: HttpRequest) => Answer | Promise<Answer>): Route =>
   async (request, hub) =>
@@ -84,7 +84,7 @@ async function fieldsOf({ method, query, headers, body }: HttpRequest): Promise<
 
 async function* limited(body: Readable): AsyncGenerator<Buffer> {
   let size = 0;
-  // The connection has to outlast a refusal, or the client would never hear of it.
+  // Keeps the connection open after a refusal, which the client would otherwise never receive.
   for await (const chunk of body.iterator({ destroyOnReturn: false })) {
     size += chunk.length;
     if (size > MAX_FIELDS_BYTES) throw new BadRequest('too large');

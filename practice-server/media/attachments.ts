@@ -9,7 +9,7 @@ import type { Client, Hub } from '../hub';
 import { readKey } from './copyKeys';
 import { type CopyKey, lifeOf, type Media, mediaIn } from './mediaRecords';
 
-/** An attachment as it is stored: what was uploaded can't be passed off as something else. */
+/** The stored form of an attachment; undefined when the frame describes something else than was uploaded. */
 function describe({ id, item, tier }: Media, given: Frame): Attachment | undefined {
   const { kind, mime, bytes, sha256 } = item;
   if (given.kind !== kind || given.mime !== mime || given.bytes !== bytes || given.sha256 !== sha256) {
@@ -21,7 +21,7 @@ function describe({ id, item, tier }: Media, given: Frame): Attachment | undefin
     mediaId: id,
     kind,
     mime,
-    // What never rests here isn't named here either.
+    // The name of a Direct-only attachment isn't stored on the server, just as its content isn't.
     name: direct ? '' : text(given, 'name').slice(0, MAX_FILE_NAME_LEN),
     bytes,
     sha256,
@@ -33,11 +33,11 @@ function describe({ id, item, tier }: Media, given: Frame): Attachment | undefin
 
 interface Claim {
   readonly attachments: readonly Attachment[];
-  /** The message stands, and its media belong to it. */
+  /** Called once the message is stored: its media now belong to it. */
   settle(message: StoredMessage): void;
 }
 
-/** The media that a message brings; null when one of them is not there, or not this person's to send here. */
+/** The media that a message brings; null when one of them doesn't exist, or this person may not send it here. */
 export function claimMedia(place: Place, from: Client, frame: Frame, hub: Hub): Claim | null {
   const given = objects(frame, 'attachments');
   if (given.length > MAX_MEDIA_ATTACHMENTS_PER_MSG) return null;

@@ -1,5 +1,5 @@
-// The pictures of a channel are sealed under one key, which its members' devices have from one another. Whoever
-// leaves takes the key along, so that the next picture begins an epoch with a new one.
+// The pictures of a channel are encrypted with one key, which its members' devices pass on to one another. A member who
+// leaves still has that key, so the next picture begins a new epoch with a new key.
 import { isCmkWrapShape, isKcvShape } from '../../src/e2e/mediaKeys/channelKeys';
 import { locateRef, type Place } from '../chats/threadFrames';
 import type { Concern } from '../concern';
@@ -13,7 +13,7 @@ import { holdsKey, type Locked, replaceWrap, requestWrap, takeWrap } from './key
 export interface Epoch {
   readonly channelId: string;
   readonly epoch: number;
-  /** Everybody who has seen the channel since it began. */
+  /** Everybody who could see the channel since the epoch began. */
   readonly members: Set<string>;
   /** The check value of its key, once a device has made one. */
   kcv?: string;
@@ -40,7 +40,10 @@ function newEpoch(channelId: string, epoch: number): Epoch {
   return made;
 }
 
-/** Whether all who may have the key are still there, and a device that can hand it on now. */
+/**
+ * Whether new pictures can use the epoch: nobody who may have its key has left, and a connected device can pass the key
+ * on.
+ */
 const serves = ({ kcv, members, lock }: Epoch, audience: readonly string[], hub: Hub): boolean =>
   !kcv ||
   ([...members].every((id) => audience.includes(id)) &&
@@ -61,7 +64,10 @@ export function currentEpoch({ names, audience }: Place, hub: Hub): Epoch {
 const wrapFor = ({ lock }: Epoch, { deviceKey }: Session): string | undefined =>
   deviceKey && lock.wraps.get(deviceKey.keyId);
 
-/** What a device is told that is to seal something: the key's wrap, or for whom it may make a key. */
+/**
+ * The epoch for a device that is to encrypt a picture, with its wrapped key; without a key yet, with the devices for
+ * which to make one.
+ */
 export function epochFor(epoch: Epoch, { session }: Client, hub: Hub) {
   const { channelId, kcv } = epoch;
   const about = { channelId, epoch: epoch.epoch };

@@ -5,7 +5,7 @@ import { objects, text } from '../fields';
 import type { Locked } from './keyRequests';
 import type { CopyKey, Media } from './mediaRecords';
 
-/** The key of a copy, which devices have in these wraps. */
+/** The key of a server copy, wrapped for each device. */
 export function lockOf(media: Media, copyId: string, wraps: Locked['wraps']): Locked {
   return {
     wraps,
@@ -16,7 +16,7 @@ export function lockOf(media: Media, copyId: string, wraps: Locked['wraps']): Lo
   };
 }
 
-/** By device key; what is no wrap is left out. */
+/** Wrapped keys by the id of the device key; malformed ones are left out. */
 export const readWraps = (items: readonly Frame[]): Locked['wraps'] =>
   new Map(
     items.flatMap(({ keyId, wrap }) =>
@@ -24,7 +24,7 @@ export const readWraps = (items: readonly Frame[]): Locked['wraps'] =>
     ),
   );
 
-/** The key of one item as the message brings it, on the road that the grant named. */
+/** The key of one attachment as the message carries it, in the form that the upload grant asked for. */
 export function readKey(media: Media, frame: Frame): CopyKey | undefined {
   const own = (field: string) => objects(frame, field).filter((item) => item.mediaId === media.id);
   if (media.epoch) {

@@ -6,7 +6,7 @@ import type { Hub } from '../hub';
 import { newId } from '../ids';
 import { askForWraps } from './keyRequests';
 
-/** The device keys of these people: those used last, where there are more than a key may be wrapped for. */
+/** The device keys of these people. When there are more than a media key may be wrapped for, those used last. */
 export function devicesOf(userIds: Iterable<string>, hub: Hub): MediaDeviceKey[] {
   const ids = new Set(userIds);
   return [...hub.world.sessions.values()]
@@ -22,7 +22,7 @@ export const deviceKeys: Concern = {
       const { session, account } = from;
       const pub = text(frame, 'pub');
       const refuse = (refused: string) => from.send({ type: 'device-key-registered', refused });
-      // One unusable key would keep everybody else from wrapping theirs.
+      // One unusable key would make every other device fail when it wraps a media key for all of them.
       if (!parseDevicePub(pub)) return refuse('bad-key');
       const known = [...hub.world.sessions.values()].find((s) => s.deviceKey?.pub === pub);
       if (known ? known !== session : session.deviceKey) return refuse('conflict');

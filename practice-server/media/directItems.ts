@@ -1,4 +1,4 @@
-// What is sent as Direct-only goes from device to device. The server knows who has it, and nothing of what it is.
+// Direct-only media go from device to device. The server knows which devices have an item, but not its content.
 import { MEDIA_DIRECT, type MediaDirectState } from '../../src/vocabulary/files/media';
 import { MOBILE_DIRECT_RECEIVE_MAX_BYTES } from '../../src/vocabulary/limits';
 import type { Concern } from '../concern';
@@ -23,7 +23,7 @@ function stateFor(media: Media | undefined, client: Client, hub: Hub): MediaDire
   return waitsForTap(media, client) ? 'tap' : 'waiting';
 }
 
-/** What has become of an item, as one device sees it. */
+/** Sends a device the state of a Direct-only item, as seen from there. */
 export function tellState(mediaId: string, to: Client, hub: Hub): void {
   const media = mediaIn(hub.world).get(mediaId);
   const state = stateFor(media, to, hub);
@@ -32,14 +32,14 @@ export function tellState(mediaId: string, to: Client, hub: Hub): void {
     type: 'media-direct-state',
     mediaId,
     state,
-    // Only who sent it learns whom it has reached.
+    // Only the sender learns who has received it.
     ...(media?.ownerId === to.account.id
       ? { delivery: others.map((userId) => ({ userId, delivered: hasIt(media, userId, hub) })) }
       : {}),
   });
 }
 
-/** Notes that a device has an item, and tells everybody whom that concerns. */
+/** Records that a device has an item, and tells the other devices of its owner and those of the sender. */
 export function noteHolder(media: Media, { account, session }: Client, hub: Hub): void {
   media.holders?.add(session.id);
   for (const client of [...hub.clientsOf(account.id), ...hub.clientsOf(media.ownerId)]) {

@@ -2,17 +2,17 @@ import type { Client } from '../hub';
 import { part } from '../world';
 import type { Media } from './mediaRecords';
 
-/** How a device stands to a Direct-only item that it doesn't have. */
+/** The state of a device that doesn't have a Direct-only item. */
 interface Wish {
-  /** The person asked for it. */
+  /** The person asked for the item. */
   requested: boolean;
-  /** It doesn't take it by itself. */
+  /** The device doesn't take the item by itself. */
   declined: boolean;
   failures: number;
   notBefore: number;
 }
 
-/** By session. */
+/** By session id. */
 const wishesFor = part((_: Media) => new Map<string, Wish>());
 
 export function wishOf(media: Media, { session }: Client): Wish {
@@ -31,7 +31,7 @@ export const dropWish = (media: Media, { session }: Client): void => {
   wishesFor(media).delete(session.id);
 };
 
-/** Whether it is handed over only when the person asks for it. */
+/** Whether the item is handed over only when the person asks for it. */
 export const waitsForTap = (media: Media, client: Client): boolean => {
   const { declined, requested } = wishOf(media, client);
   return declined && !requested;

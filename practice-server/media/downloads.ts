@@ -9,7 +9,7 @@ import { downloadLink } from './links';
 import { type Copy, liveCopy, type Media, mediaIn } from './mediaRecords';
 import { isWanted } from './rerequests';
 
-/** The way to the key, as fields of the answer; nothing while this device has none. */
+/** The fields of the answer that lead to the key; undefined while the key isn't wrapped for this device. */
 function keyFor({ key }: Copy, from: Client, hub: Hub): object | undefined {
   if (key.kind === 'plain') return { keyEnvelope: key.keyEnvelope };
   if (key.kind === 'seal') {
@@ -37,7 +37,7 @@ function answerTo(media: Media | undefined, from: Client, hub: Hub): object | Me
   };
 }
 
-/** The lock of the copy that bears this id, which is the media's own or that of a later serving. */
+/** The key of the server copy with this id, which is the media's own or that of a later copy. */
 function lockNamed(copyId: string, hub: Hub) {
   for (const { copy } of mediaIn(hub.world).values()) {
     if (copy?.id === copyId) return copy.key.kind === 'wraps' ? copy.key.lock : undefined;

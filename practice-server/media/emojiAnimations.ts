@@ -6,7 +6,7 @@ const FRAMES = 60;
 
 const still = (k: unknown) => ({ a: 0, k });
 
-/** From one value to the next, each a key frame, with a soft start and end. */
+/** An animated value with a key frame for each step, eased in and out. */
 const moving = (...steps: readonly (readonly [frame: number, value: readonly number[]])[]) => ({
   a: 1,
   k: steps.map(([t, s]) => ({ t, s, i: { x: [0.6], y: [1] }, o: { x: [0.4], y: [0] } })),
@@ -92,7 +92,7 @@ const confetti = Array.from({ length: 12 }, (_, i) => {
 
 const red: Motion = { position: still([50, 50, 0]), scale: beat, color: [0.87, 0.16, 0.22] };
 
-/** Two emoji that move, so that the app has something to play. */
+/** Two animated emoji, so that the app has something to play. */
 export const emojiAnimations: Concern = {
   routes: {
     'GET /updates/emoji-anim/2764.json': () => json(picture([layer(heart, red, 0)])),

@@ -1,4 +1,4 @@
-// The pictures by which people and communities are known. Unlike those of messages, whoever has the address sees them.
+// Avatars and community icons. Unlike media in messages, everybody who has the address can see them.
 import type { Frame } from '../../src/vocabulary/chat/outbox';
 import { MAX_AVATAR_BYTES } from '../../src/vocabulary/limits';
 import type { Concern } from '../concern';
@@ -12,7 +12,7 @@ const WEBP = 'image/webp';
 const PATH = '/avatars/';
 
 const picturesIn = part((_: World) => new Map<string, Blob>());
-/** Brought for a person or a community, but not yet taken into use. */
+/** A picture that was uploaded for a person or a community, but isn't in use yet. */
 const broughtFor = part((_: object): { picture?: Blob } => ({}));
 
 /** Whether it begins as a WebP file does: "RIFF", a length, "WEBP". */
@@ -21,7 +21,7 @@ async function isWebp(picture: Blob): Promise<boolean> {
   return start.startsWith('RIFF') && start.endsWith('WEBP');
 }
 
-/** Where the picture may be put; nothing for what can't be one. */
+/** The upload link for a picture; undefined when the announced file can't be one. */
 export function grantFor(owner: object, frame: Frame, world: World) {
   const size = number(frame, 'size') ?? 0;
   if (text(frame, 'mime') !== WEBP || size <= 0 || size > MAX_AVATAR_BYTES) return undefined;
@@ -32,14 +32,14 @@ export function grantFor(owner: object, frame: Frame, world: World) {
   return { ...link, headers: { ...link.headers, 'Content-Type': WEBP } };
 }
 
-/** What was brought last, once. */
+/** Takes the picture that was uploaded last; a second call gets none. */
 export async function takeBrought(owner: object): Promise<Blob | undefined> {
   const { picture } = broughtFor(owner);
   delete broughtFor(owner).picture;
   return picture && (await isWebp(picture)) ? new Blob([picture], { type: WEBP }) : undefined;
 }
 
-/** Gives the address of the new picture. Another picture gets another one. */
+/** Returns the address of the new picture. Each picture has its own, so that it can be cached for good. */
 export function replacePicture(old: string | undefined, picture: Blob | undefined, world: World) {
   const pictures = picturesIn(world);
   if (old) pictures.delete(old.slice(old.lastIndexOf('/') + 1));

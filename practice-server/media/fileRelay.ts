@@ -1,5 +1,4 @@
-// Files from friend to friend. Every frame may come twice, after a break in the line: the second one finds its
-// work done and is answered like the first.
+// File transfers between friends. After a reconnect every frame may come a second time, which then changes nothing.
 import { DAY_MS } from '../../src/vocabulary/dates/calendar';
 import { isSha256, normalizeFileMime, safeFileName } from '../../src/vocabulary/files/mediaFiles';
 import {
@@ -22,7 +21,7 @@ interface Transfer extends Omit<TransferRecord, 'state'> {
   readonly sha256: string;
   state: TransferPhase;
   content?: Blob;
-  /** The file is whole and waits for the friend. */
+  /** Set once the whole file is uploaded and waits for the receiver. */
   sealed?: { readonly keyEnvelope: string };
 }
 
@@ -75,7 +74,7 @@ function close(transfer: Transfer, reason: 'declined' | 'cancelled' | 'expired' 
 
 type Act = (transfer: Transfer, from: Client, frame: Parameters<typeof text>[0], hub: Hub) => void;
 
-/** For a transfer of this person's that is not over. */
+/** Handles a frame about a running transfer, if it comes from the given side of it. */
 const act =
   (side: 'fromUserId' | 'toUserId' | 'either', work: Act): FrameHandler =>
   (from, frame, hub) => {
@@ -85,7 +84,7 @@ const act =
     if (sides.some((s) => transfer[s] === from.account.id)) work(transfer, from, frame, hub);
   };
 
-/** The file has arrived. */
+/** Ends a transfer whose file has arrived. */
 function deliver(transfer: Transfer, hub: Hub): void {
   transfer.state = 'delivered';
   delete transfer.content;
@@ -165,7 +164,7 @@ export const fileRelay: Concern = {
     'file-cancel': act('either', (transfer, _from, _frame, hub) => close(transfer, 'cancelled', hub)),
   },
   features: { fileRelay: true, relayMaxBytes: MAX_RELAY_FILE_BYTES },
-  // The history says nothing of the key, so what waits is announced anew.
+  // The history doesn't contain the keys, so waiting files are announced again at each sign-in.
   welcome({ account, send }, { world }) {
     for (const transfer of transfersIn(world).values()) {
       if (transfer.toUserId === account.id && transfer.sealed) send(announced(transfer));

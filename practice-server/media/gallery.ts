@@ -8,7 +8,7 @@ import { keptFor, usedBytes } from './room';
 
 const PAGE_SIZE = 50;
 
-/** What of a person's media the server keeps, and how much room that takes. */
+/** The person's media that the server keeps, and the storage they take. */
 function usage({ account }: Client, { world }: Hub) {
   return {
     type: 'media-usage',
@@ -31,7 +31,7 @@ function usage({ account }: Client, { world }: Hub) {
   };
 }
 
-/** Looking back over what was sent, and making room for more. */
+/** The history of media in a conversation, and the storage that one's own media take. */
 export const gallery: Concern = {
   frames: {
     'media-history-req'(from, frame, hub) {
@@ -67,7 +67,7 @@ export const gallery: Concern = {
       const media = mediaIn(hub.world).get(mediaId);
       if (media?.ownerId !== from.account.id) return from.send(usage(from, hub));
       delete media.copy;
-      // Whoever has not loaded it hears so, and doesn't ask other devices to bring it back.
+      // A device that hasn't loaded it learns that it was deleted, and doesn't ask other devices to upload it again.
       media.deletedAt = hub.world.now();
       from.send({ ...usage(from, hub), removed: mediaId });
     },

@@ -1,5 +1,5 @@
-// Brings devices together that have a Direct-only item and want it. They meet in a room; nothing of the item comes
-// by here.
+// Brings a device that has a Direct-only item together with one that wants it. They connect through a room; the item
+// itself never passes through the server.
 import { MEDIA_DIRECT } from '../../src/vocabulary/files/media';
 import { MOBILE_DIRECT_RECEIVE_MAX_BYTES } from '../../src/vocabulary/limits';
 import type { Concern } from '../concern';
@@ -24,7 +24,7 @@ interface Handover {
 
 const runningIn = part((_: Hub) => new Set<Handover>());
 
-/** A phone that nobody looks at neither gives nor takes, unless it is at it already. */
+/** An app in the background neither sends nor receives items, unless it is already doing so. */
 const isAwake = ({ presence, transfers }: Client): boolean => presence !== 'background' || transfers === true;
 
 function start(media: Media, giver: Client, taker: Client, hub: Hub): void {
@@ -57,7 +57,7 @@ function offer(media: Media, taker: Client, hub: Hub): void {
   if (giver) start(media, giver, taker, hub);
 }
 
-/** Tells both ends, but for the one that is gone, that they need not wait for one another. */
+/** Ends a handover and tells both devices, unless one of them is gone. */
 function end(handover: Handover, reason: string, hub: Hub, retryInMs?: number): void {
   const { roomId, media, giver, taker } = handover;
   runningIn(hub).delete(handover);
@@ -78,7 +78,7 @@ export const handovers: Concern = {
     'media-direct-want'(from, frame, hub) {
       const media = mediaIn(hub.world).get(text(frame, 'mediaId'));
       if (media?.tier !== MEDIA_DIRECT || !media.placeFor(from.account, hub)) return;
-      // Whoever asks for it doesn't have it any more.
+      // A device that asks for the item doesn't have it any more.
       media.holders?.delete(from.session.id);
       Object.assign(wishOf(media, from), { requested: true, notBefore: 0 });
       tellState(media.id, from, hub);

@@ -1,20 +1,20 @@
-// A device that signed in later lacks the keys of what was sent before. Another device that has such a key wraps
-// it once more; the server only carries wraps, and can't open them.
+// A device that signed in later lacks the keys of earlier media. Another device that has such a key wraps it again for
+// the new one; the server only passes wrapped keys on and can't open them.
 import type { Client, Hub } from '../hub';
 import type { Account } from '../people/accounts';
 import type { DeviceKey, Session } from '../people/sessions';
 import { part, type World } from '../world';
 
-/** Something whose key each device has in a wrap of its own. */
+/** Something whose key is wrapped separately for each device: a server copy or a channel's epoch. */
 export interface Locked {
-  /** By the device key's id. */
+  /** Wrapped keys by the id of the device key. */
   readonly wraps: Map<string, string>;
   /** The type of the frame that asks a device to wrap the key for another one. */
   readonly askType: string;
-  /** What names it in that frame. */
+  /** The fields that identify the key in that frame. */
   readonly name: object;
   mayOpen(account: Account, hub: Hub): boolean;
-  /** Tells a device that its wrap has come. */
+  /** Tells a device that its wrapped key has arrived. */
   tell(client: Client, wrap: string): void;
 }
 
@@ -50,7 +50,7 @@ function ask(helper: Client, needs: readonly Need[]): void {
   for (const need of needs) need.asked.add(keyId);
 }
 
-/** Asks one device that has the key, another one each time, the person's own first. */
+/** Asks a device that has the key to wrap it for this one. Each call asks another device, the person's own first. */
 export function requestWrap(lock: Locked, session: Session, hub: Hub): void {
   const key = session.deviceKey;
   if (!key) return;
@@ -65,13 +65,13 @@ export function requestWrap(lock: Locked, session: Session, hub: Hub): void {
   if (helper) ask(helper, [need]);
 }
 
-/** Puts before a device that has come what others still need of it. */
+/** Asks a newly connected device for the keys that others still need and that nobody could be asked for. */
 export function askForWraps(client: Client, hub: Hub): void {
   const needs = needsIn(hub.world).filter((need) => !need.asked.size && holdsKey(need.lock, client, hub));
   if (needs.length) ask(client, needs);
 }
 
-/** Takes a wrap that was asked for, from a device that has the key itself. */
+/** Accepts a wrapped key that was asked for, from a device that has the key itself. */
 export function takeWrap(lock: Locked, from: Client, forKeyId: string, wrap: string, hub: Hub): void {
   const needs = needsIn(hub.world);
   const at = needs.findIndex((n) => n.lock === lock && n.key.keyId === forKeyId);

@@ -10,7 +10,7 @@ interface UploadLink {
   readonly permit: string;
   readonly size: number;
   readonly expiresAt: number;
-  /** False when the content is not wanted any more. */
+  /** Returns false when the content isn't wanted any more. */
   readonly take: (content: Blob) => boolean;
 }
 
@@ -24,7 +24,7 @@ const linksIn = part((_: World) => ({
   down: new Map<string, DownloadLink>(),
 }));
 
-/** Lets whoever has it bring exactly so many bytes, more than once if the first time failed. */
+/** A link for an upload of exactly `size` bytes. It can be used again after a failed upload. */
 export function uploadLink(world: World, size: number, take: UploadLink['take']) {
   const [id, permit, expiresAt] = [newToken(), newToken(), world.now() + LINK_LIFE_MS];
   linksIn(world).up.set(id, { permit, size, expiresAt, take });
@@ -35,18 +35,18 @@ export function uploadLink(world: World, size: number, take: UploadLink['take'])
   };
 }
 
-/** Lets whoever has it fetch the content, as long as that is there. */
+/** A link for a download of the content, as long as that exists. */
 export function downloadLink(world: World, content: DownloadLink['content']) {
   const [id, expiresAt] = [newToken(), world.now() + LINK_LIFE_MS];
   linksIn(world).down.set(id, { expiresAt, content });
   return { url: ownAddress(`/media/down/${id}`), expiresAt };
 }
 
-/** The whole body, or nothing when it is longer or shorter than it may be. */
+/** The whole body; undefined unless it has exactly `size` bytes. */
 async function bodyOf({ body }: HttpRequest, size: number): Promise<Blob | undefined> {
   const chunks: Buffer<ArrayBuffer>[] = [];
   let read = 0;
-  // The connection has to outlast a refusal, or the client would never hear of it.
+  // Keeps the connection open after a refusal, which the client would otherwise never receive.
   for await (const chunk of body.iterator({ destroyOnReturn: false })) {
     read += chunk.length;
     if (read > size) return undefined;

@@ -52,7 +52,7 @@ async function askUpload(from: Device, conversationRef: string, fields = {}) {
   return from.next('media-upload-grant');
 }
 
-/** Sends a picture to a friend as the app does, and gives its message. */
+/** Sends a picture to a friend as the app does, and returns its message. */
 async function sendPicture(from: Device, toUserId: string, fields = {}, bytes = item.bytes) {
   const asked = { items: [{ ...item, bytes }], ...fields };
   const { items, ...target } = await askUpload(from, `dm:${toUserId}`, asked);
@@ -74,7 +74,7 @@ async function fetchMedia(by: Device, mediaId: string): Promise<any> {
   return (await by.settle()).find(({ type }) => type === 'media-url' || type === 'media-unavailable');
 }
 
-test('a picture goes up whole, and comes down in parts until its address runs out', async () => {
+test('a picture is uploaded whole, and can be downloaded in parts until its link expires', async () => {
   const [ada, ben, emil] = [await join('ada'), await join('ben'), await join('emil')];
   const { mediaId, message } = await sendPicture(ada, ben.id);
   const { cipherSize: _cipherSize, ...shown } = attachment;
@@ -88,7 +88,7 @@ test('a picture goes up whole, and comes down in parts until its address runs ou
   expect((await fetch(url)).status).toBe(403);
 });
 
-test('the line can be slow, bytes can change on it, and a server can know no ranges', async () => {
+test('a test can slow a download down, damage it, or switch ranges off', async () => {
   const [ada, ben] = [await join('ada'), await join('ben')];
   const { mediaId } = await sendPicture(ada, ben.id);
   const { url } = await fetchMedia(ben, mediaId);
@@ -151,7 +151,7 @@ describe('the server does not take', () => {
       ada.send('media-upload-request', { conversationRef, ...fields });
       return ada.next('media-upload-refused');
     };
-    // This one may still arrive; asked for again, it takes no more room.
+    // An upload that may still arrive takes room only once, however often it is requested.
     await askUpload(ada, conversationRef);
     await askUpload(ada, conversationRef);
     const full = { reason: 'quota', usedBytes: 1000, quotaBytes: 2500 };
@@ -167,7 +167,7 @@ describe('the server does not take', () => {
     await askUpload(ada, conversationRef, { items: [other] });
   });
 
-  test('and the largest copy is the first that is offered for removal', async () => {
+  test('more than the quota, and it offers the largest copy first for removal', async () => {
     const [ada, ben] = [await join('ada'), await join('ben')];
     for (const bytes of [968, 1000, 984]) await sendPicture(ada, ben.id, {}, bytes);
     ada.send('media-usage-req');
@@ -269,7 +269,7 @@ test('a new phone makes a channel a new key while nobody is there to hand on the
   expect(await epochFor(phone)).toMatchObject({ epoch: 0, kcv });
   ada.close();
   await vi.waitFor(async () => expect(await epochFor(phone)).toMatchObject({ epoch: 1 }));
-  // The old phone may have the new key, too.
+  // The new key is made for the old phone, too.
   expect((await epochFor(phone)).devices).toHaveLength(2);
 });
 
@@ -296,7 +296,7 @@ test('an expired picture comes back from a phone that has it', async () => {
   const { wrap, servedAs } = await fetchMedia(ben, mediaId);
   expect(openWrapToEnvelope(wrap, servedAs, ben.keyId, ben.secretKey)).toBe(keyEnvelope);
 
-  // It was something else: with nobody left to ask, nobody waits.
+  // The phone had uploaded something else, and no other device is left to ask.
   ben.send('media-reserve-bad', { mediaId });
   expect(await ben.next('media-request-state')).toMatchObject({ mediaId, state: 'unservable' });
 });
@@ -319,7 +319,7 @@ test('an unsent message takes its pictures along, and the gallery shows the othe
   expect(await ben.next('media-history')).toMatchObject({ before: first.message.ts, items: [] });
 });
 
-test('of a Direct-only picture the server has neither bytes nor name', async () => {
+test('the server has neither the content nor the name of a Direct-only picture', async () => {
   const [ada, ben] = [await join('ada'), await join('ben')];
   const { mediaId, message } = await sendPicture(ada, ben.id, { retention: 'direct' });
   expect(message.attachments).toMatchObject([{ name: '', retention: 'direct' }]);
@@ -388,7 +388,7 @@ test('a file reaches a friend, however often the line breaks in between', async 
   expect((await fetch(url)).status).toBe(404);
   ada.send('dm-history-req', { withUserId: ben.id });
   expect((await ada.next('dm-history')).fileTransfers).toMatchObject([{ transferId, state: 'delivered' }]);
-  // To a stranger it goes nowhere.
+  // An offer to a person who is no friend fails.
   ada.send('file-offer', { ...offer, toUserId: practice.userId('emil') });
   expect(await ada.next('file-closed')).toMatchObject({ reason: 'failed' });
 });
@@ -433,7 +433,7 @@ test('a community’s picture is set by who may, and seen by everybody', async (
   expect((await fetch(community.iconUrl)).status).toBe(404);
 });
 
-test('the pictures of the small world open on every device of its people', async () => {
+test('the seeded pictures open on every device', async () => {
   await seedPictures(practice.server.hub);
   const emil = await join('emil');
   const club = [...communitiesIn(practice.world).values()].find((c) => c.name === 'Lakeside Club')!;

@@ -11,18 +11,21 @@ import type { Epoch } from './channelEpochs';
 import type { Locked } from './keyRequests';
 import type { Wanted } from './rerequests';
 
-/** What the server holds of a picture, video or file. */
+/** The encrypted copy of a picture, video or file that the server keeps. */
 export interface Copy {
-  /** What its cipher and its keys are bound to: the media id, or that of a later serving. */
+  /**
+   * The id to which the encryption and the keys are bound: the media id, or a new one for a copy that was uploaded
+   * again later.
+   */
   readonly id: string;
   readonly content: Blob;
   readonly until: number;
   readonly key: CopyKey;
-  /** The device that brought it back after the first copy had run out. */
+  /** The device that uploaded the copy again after the first one had expired. */
   readonly servedBy?: Session;
 }
 
-/** How a device comes to the key: by a wrap of its own, through its channel's key, or from the server. */
+/** How a device gets the key: wrapped for it, through its channel's key, or from the server. */
 export type CopyKey =
   | { readonly kind: 'wraps'; readonly lock: Locked }
   | { readonly kind: 'seal'; readonly epoch: Epoch; readonly seal: string }
@@ -45,34 +48,34 @@ export interface Media {
   readonly thread: Thread;
   /** The conversation as its owner names it. */
   readonly ref: string;
-  /** The conversation as this person finds it; nothing for whoever may not read it. */
+  /** The conversation as this person sees it; undefined if they may not read it. */
   placeFor(reader: Account, hub: Hub): Place | undefined;
   readonly tier: Tier;
   readonly createdAt: number;
-  /** The epoch whose key must seal it. */
+  /** The channel's epoch whose key has to encrypt it. */
   readonly epoch?: Epoch;
-  /** Brought, but not yet part of a message. */
+  /** Uploaded, but not yet part of a message. */
   content?: Blob;
   copy?: Copy;
   message?: Pick<StoredMessage, 'id' | 'ts'>;
   deletedAt?: number;
-  /** The sessions whose devices have a Direct-only item, which never rests here. */
+  /** The sessions whose devices have a Direct-only item, which the server never stores. */
   holders?: Set<string>;
   wanted?: Wanted;
 }
 
 export const mediaIn = part((_: World) => new Map<string, Media>());
 
-/** What a test may tighten. */
+/** Limits that a test can lower. */
 export const mediaLimitsIn = part((_: World) => ({ quotaBytes: STORAGE_QUOTA_BYTES_DEFAULT }));
 
 export const lifeOf = (tier: Tier): number => (tier === '1d' ? 1 : 30) * DAY_MS;
 
-/** The copy, unless its time is over. */
+/** The server copy, unless it has expired. */
 export const liveCopy = ({ copy }: Media, world: World): Copy | undefined =>
   copy && copy.until > world.now() ? copy : undefined;
 
-/** Forgets the media of messages that are gone, and names them. */
+/** Deletes the media of deleted messages and returns their ids. */
 export function releaseMedia(messages: readonly StoredMessage[], world: World): string[] {
   const ids = messages.flatMap(({ attachments = [] }) => attachments.map((a) => a.mediaId));
   for (const id of ids) {

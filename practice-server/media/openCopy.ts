@@ -2,7 +2,10 @@ import { createHash } from 'node:crypto';
 import { createDecryptor } from '../../src/media/file/envelope';
 import type { UploadItem } from './mediaRecords';
 
-/** What somebody sealed under this id, if the key opens it and it is what it claims to be. */
+/**
+ * Decrypts an upload that is bound to this id; undefined if the key doesn't open it, or the content isn't what was
+ * announced.
+ */
 export async function openCopy(
   content: Blob,
   id: string,

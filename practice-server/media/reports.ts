@@ -1,5 +1,5 @@
-// Who reports somebody lets the admin see what the two wrote last, and the pictures and files in it. The server
-// can't open those by itself: the reporter's phone hands over their keys, or the files where no copy is left.
+// A report shows the admin the last messages between the two people, with the media in them. The server can't decrypt
+// those by itself: the reporter's phone sends their keys, or the files where no copy is left.
 import type { Frame } from '../../src/vocabulary/chat/outbox';
 import { DAY_MS } from '../../src/vocabulary/dates/calendar';
 import { REPORT_EVIDENCE_UPLOAD_MAX_BYTES } from '../../src/vocabulary/files/mediaFiles';
@@ -15,7 +15,7 @@ import { liveCopy, type Media, mediaIn } from './mediaRecords';
 import { openCopy } from './openCopy';
 
 const MESSAGES_SHOWN = 50;
-/** What was unsent stays evidence for as long as phones keep it. */
+/** How long unsent media count as evidence, which is how long phones keep them. */
 const UNSENT_SHOWN_MS = 7 * DAY_MS;
 
 interface Report {
@@ -29,16 +29,16 @@ interface Report {
 interface Evidence {
   readonly about: { readonly reportId: string; readonly mediaId: string };
   readonly media: Media;
-  /** What the upload's cipher is bound to. */
+  /** The id to which the encryption of the upload is bound. */
   readonly uploadId: string;
   upload?: Blob;
-  /** Opened, for the admin to see. */
+  /** Decrypted, for the admin to see. */
   shown?: Blob;
 }
 
 export const reportsIn = part((_: World) => new Map<string, Report>());
 
-/** The media of the last messages between the two, with what has been unsent of late. */
+/** The media of the last messages between the two people, and those unsent lately. */
 function mediaBetween({ account }: Client, userId: string, hub: Hub): Media[] {
   const thread = locateRef(account, `dm:${userId}`, hub)?.thread;
   if (!thread) return [];
@@ -52,13 +52,13 @@ function mediaBetween({ account }: Client, userId: string, hub: Hub): Media[] {
   );
 }
 
-/** What a frame is about, if it comes from who made the report. */
+/** The evidence that a frame is about, if it comes from the person who made the report. */
 function evidenceOf({ account }: Client, frame: Frame, hub: Hub): Evidence | undefined {
   const report = reportsIn(hub.world).get(text(frame, 'reportId'));
   return report?.by === account.id ? report.evidence.get(text(frame, 'mediaId')) : undefined;
 }
 
-/** Asks the reporter's phone for what the admin can't see yet. */
+/** Asks the reporter's phone for the evidence that the admin can't see yet. */
 function askForEvidence(reporter: Client, { id, evidence }: Report): void {
   const items = [...evidence.values()]
     .filter(({ shown }) => !shown)

@@ -1,4 +1,4 @@
-// A picture whose copy here has run out can come back from a phone that still has it.
+// A picture whose server copy has expired can be uploaded again by a phone that still has it.
 import { isCmkSealShape } from '../../src/e2e/mediaKeys/channelKeys';
 import type { Frame } from '../../src/vocabulary/chat/outbox';
 import type { MediaRequestState, MediaReserveRefusedReason } from '../../src/vocabulary/files/media';
@@ -14,11 +14,11 @@ import { devicesOf } from './deviceKeys';
 import { uploadLink } from './links';
 import { type CopyKey, lifeOf, liveCopy, type Media, mediaIn } from './mediaRecords';
 
-/** Somebody asked for it, and it has not come yet. */
+/** A request for an expired picture that hasn't been met yet. */
 export interface Wanted {
-  /** The sessions that wait for it. */
+  /** The sessions that wait for the picture. */
   readonly askers: Set<Session>;
-  /** Those that said they don't have it, or that brought something else. */
+  /** The sessions that don't have the picture, or uploaded something else. */
   readonly without: Set<Session>;
   reserve?: Reserve;
 }
@@ -53,7 +53,7 @@ function askDevice(client: Client, among: Iterable<Media>, hub: Hub): void {
   if (items.length) client.send({ type: 'media-wanted', items });
 }
 
-/** Ends the waiting. */
+/** Ends a request and tells everybody who waits for the picture. */
 function settle(media: Media, state: MediaRequestState, hub: Hub): void {
   const { askers } = media.wanted ?? {};
   delete media.wanted;
@@ -62,7 +62,7 @@ function settle(media: Media, state: MediaRequestState, hub: Hub): void {
   }
 }
 
-/** A device is out; once no other is left that might have it, nobody needs to wait. */
+/** Notes that a device doesn't have the picture. Once no other device might have it, the request ends. */
 function countOut(media: Media, session: Session, hub: Hub): void {
   const { wanted } = media;
   if (!wanted) return;
@@ -112,7 +112,7 @@ function reserve(media: Media, from: Client, hub: Hub): object | MediaReserveRef
   };
 }
 
-/** The key of what was brought back, bound to the reserve. */
+/** The key of a picture that was uploaded again, bound to the id of its reservation. */
 function readServedKey(media: Media, { id, epoch }: Reserve, frame: Frame): CopyKey | undefined {
   if (!epoch) {
     const wraps = readWraps(objects(frame, 'wraps'));
@@ -159,7 +159,7 @@ export const rerequests: Concern = {
       media.copy = { id, content, key, until: hub.world.now() + lifeOf(media.tier), servedBy: session };
       settle(media, 'available', hub);
     },
-    // What a device served was not the picture: it doesn't get to serve it again.
+    // A device uploaded something else than the picture, and isn't asked for it again.
     'media-reserve-bad'(from, frame, hub) {
       const media = mediaIn(hub.world).get(text(frame, 'mediaId'));
       const servedBy = media?.copy?.servedBy;

@@ -23,8 +23,8 @@ function placeholder(): string {
 }
 
 /**
- * Puts a picture into a message that stands already. Its key lies with the server, so that every device opens it
- * without another one's help.
+ * Adds a picture to an existing message. The server has its key, so that every device can open it without another one's
+ * help.
  */
 async function illustrate({ ref, thread, ...place }: Place, message: StoredMessage, hub: Hub): Promise<void> {
   const picture = new Uint8Array(png(W, H, (x, y) => frozenLake(x / W, y / H)));
@@ -56,7 +56,7 @@ async function illustrate({ ref, thread, ...place }: Place, message: StoredMessa
   replace(thread, { ...message, attachments: [attachment] });
 }
 
-/** Shows what somebody in the small world writes about. */
+/** Adds pictures to the seeded messages that speak of the lake, and an icon to the club. */
 export async function seedPictures(hub: Hub): Promise<void> {
   const club = [...communitiesIn(hub.world).values()].find(({ name }) => name === 'Lakeside Club');
   const lake = png(ICON, ICON, (x, y) => frozenLake(0.4 + (0.5 * x) / ICON, 0.25 + (0.5 * y) / ICON));

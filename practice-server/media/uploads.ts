@@ -46,7 +46,7 @@ function readItem(frame: Parameters<typeof text>[0], direct: boolean): Item {
   return typeFits && sealed && isSha256(sha256) ? { kind, mime, bytes, cipherSize, sha256 } : 'denied';
 }
 
-/** How the keys of what is sent now reach its readers, as the grant says it. */
+/** The fields of an upload grant that say how the key reaches the readers. */
 function keyRoad(place: Place, tier: Tier, from: Client, hub: Hub) {
   if (tier === MEDIA_DIRECT) return {};
   if (place.kind.prefix === 'channel') return { epoch: epochFor(currentEpoch(place, hub), from, hub) };
@@ -78,7 +78,7 @@ export const uploads: Concern = {
       const items = read as UploadItem[];
       if (!items.length || items.length > MAX_MEDIA_ATTACHMENTS_PER_MSG) return refuse('denied');
       if (tier !== MEDIA_DIRECT && !hasRoom(me.id, tier, items, world)) {
-        // Only time helps with what is kept for a day.
+        // Nothing can be removed to make room here, as the media kept for a day expire by themselves.
         if (tier === '1d') return refuse('rate');
         const { quotaBytes } = mediaLimitsIn(world);
         return refuse('quota', { usedBytes: usedBytes(me.id, world), quotaBytes });
@@ -99,7 +99,7 @@ export const uploads: Concern = {
         mediaIn(world).set(media.id, media);
         if (tier === MEDIA_DIRECT) return { mediaId: media.id };
         const { url, headers } = uploadLink(world, item.cipherSize, (content) => {
-          // What a message shows can't be exchanged behind its back.
+          // Media can't be replaced once a message shows them.
           if (media.message || media.deletedAt) return false;
           media.content = content;
           return true;

@@ -32,7 +32,7 @@ export function passwordMatches(account: Account, password: string): boolean {
   return timingSafeEqual(hashPassword(password, account.password.salt).hash, account.password.hash);
 }
 
-/** A name that somebody may take, without what can't be seen; nothing when it is no such name. */
+/** A typed display name without invisible characters; undefined when it isn't allowed. */
 export function readDisplayName(typed: string): string | undefined {
   const name = sanitizeSingleLineName(typed, typed.length);
   const fits = name.length >= MIN_DISPLAY_NAME_LEN && name.length <= MAX_DISPLAY_NAME_LEN;
@@ -108,7 +108,7 @@ export function selfOf(account: Account): SelfUser {
   };
 }
 
-/** Whoever keeps such a thing private doesn't see it of others either. */
+/** Whether both people share this. Whoever keeps it private doesn't see it of others either. */
 export const bothShare = (
   what: 'readReceipts' | 'shareLastSeen',
   ...people: readonly [Account | undefined, Account | undefined]

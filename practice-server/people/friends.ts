@@ -33,7 +33,7 @@ export function befriend(a: Account, b: Account): void {
   b.friends.add(a.id);
 }
 
-/** Ends whatever was between two people. */
+/** Ends the friendship between two people, and any request. */
 function separate(a: Account, b: Account, hub: Hub): void {
   for (const [one, two] of [
     [a, b],
@@ -56,7 +56,7 @@ export const friends: Concern = {
       const me = from.account;
       const them = findByHandle(hub.world, text(frame, 'username'));
       const refuse = (error: string) => from.send({ type: 'friend-error', error });
-      // Who has blocked the asker can't be told from who does not exist.
+      // A person who has blocked the sender looks like one who doesn't exist.
       if (!them || them === me || them.blocked.has(me.id)) return refuse('not-found');
       if (me.blocked.has(them.id)) return refuse('you-blocked');
       if (me.friends.has(them.id)) return refuse('already-friends');

@@ -4,7 +4,7 @@ import { number, text } from '../fields';
 import type { Hub } from '../hub';
 import { type Account, bothShare, cardOf, selfOf } from './accounts';
 
-/** As the reader sees the person, or as it is kept. */
+/** A person as a member of a group or community: as `reader` may see them, or without one for the stored record. */
 export function memberCard(account: Account, reader?: Account): GroupMember {
   const { username: _handle, ...card } = cardOf(account);
   return {
@@ -33,7 +33,7 @@ export const friendView = (account: Account, reader: Account, hub: Hub): Friend 
   ...presenceOf(account, reader, hub),
 });
 
-/** Friends, and everybody whom the person meets elsewhere. */
+/** Friends, and everybody whom the person meets in groups and communities. */
 export function acquaintances(account: Account, hub: Hub): Set<string> {
   const met = hub.concerns.flatMap((concern) => [...(concern.companionsOf?.(account, hub) ?? [])]);
   const ids = new Set([...account.friends, ...met]);
@@ -49,7 +49,7 @@ export function announcePresence(account: Account, hub: Hub): void {
   }));
 }
 
-/** The best presence among the account's devices: an open app in a pocket still counts as away. */
+/** Derives the account's presence from its devices; an app in the background still counts as away. */
 function settlePresence(account: Account, hub: Hub): void {
   const told = hub.clientsOf(account.id).map((c) => c.presence);
   const status: PresenceStatus = told.includes('busy')
@@ -68,7 +68,7 @@ function settlePresence(account: Account, hub: Hub): void {
 export const tellSelf = (account: Account, hub: Hub): void =>
   hub.push([account.id], { type: 'self-updated', self: selfOf(account) });
 
-/** Brings a new name or picture, or what the person has begun to share, to everybody who sees them. */
+/** Sends a changed name, picture or privacy setting to everybody who sees the person. */
 export function announceCard(account: Account, hub: Hub): void {
   announcePresence(account, hub);
   for (const { renewed } of hub.concerns) renewed?.(account, hub);

@@ -8,7 +8,7 @@ beforeEach(async () => {
 });
 afterEach(() => practice.end());
 
-test('how far two people have read they tell one another only while both want it', async () => {
+test('two people see how far the other has read only while both share it', async () => {
   const [ada, ben] = [await practice.join('ada'), await practice.join('ben')];
   const groupId = [...groupsIn(practice.world).keys()][0]!;
   ada.send('set-read-receipts', { enabled: false });
@@ -33,7 +33,7 @@ test('how far two people have read they tell one another only while both want it
   }
 });
 
-test('whoever keeps it private when they were last here no longer sees it of others', async () => {
+test('a person who hides when they were last here no longer sees it of others', async () => {
   const [ada, ben] = [await practice.join('ada'), await practice.join('ben')];
   ben.close();
   await ada.next('presence', (f) => f.userId === ben.id && f.lastSeen !== null);
@@ -50,7 +50,7 @@ test('whoever keeps it private when they were last here no longer sees it of oth
   expect(await ada.next('presence', (f) => f.status === 'offline')).toMatchObject(hidden);
 });
 
-test('nobody is mentioned by somebody they have blocked', async () => {
+test('mentions by blocked people do not count', async () => {
   const [ada, cleo] = [await practice.join('ada'), await practice.join('cleo')];
   const groupId = [...groupsIn(practice.world).keys()][0];
   const mentions = [{ userId: ada.id, name: 'Ada' }];

@@ -21,7 +21,7 @@ export interface Session {
   platform: string;
   readonly createdAt: number;
   lastUsed: number;
-  /** Where the device can be woken, and the key that seals what it is told. */
+  /** The device's push token, and the key that encrypts its notifications. */
   push?: { readonly token: string; readonly notifKey?: string };
   deviceKey?: DeviceKey;
 }
@@ -66,7 +66,7 @@ function sessionList(client: Client, hub: Hub) {
   };
 }
 
-/** Whoever looks at the list of devices sees at once who has come or gone. */
+/** Keeps an open list of devices up to date. */
 function tellSessions(accountId: string, hub: Hub): void {
   for (const client of hub.clientsOf(accountId)) client.send(sessionList(client, hub));
 }

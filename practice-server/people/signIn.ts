@@ -16,7 +16,7 @@ import { findSession, openSession, revoke, sessionsOf } from './sessions';
 
 function opened(account: Account, hub: Hub): Answer {
   const { id, token } = openSession(hub.world, account.id);
-  // Nobody else knows the token, so that no device could ever give the session up.
+  // When the client never got the answer, nobody knows the token, and no device could end the session.
   return { ...json({ token, self: selfOf(account) }), untaken: () => revoke(id, hub) };
 }
 

@@ -8,7 +8,7 @@ import { part } from '../world';
 export interface Call {
   readonly key: string;
   readonly roomId: string;
-  /** Who hears who is in the call. */
+  /** The people who are told who is in the call. */
   audience(hub: Hub): Iterable<string>;
   state(readerId: string, participantIds: readonly string[], hub: Hub): Frame;
 }
@@ -31,13 +31,13 @@ const runningCalls = (hub: Hub): Map<string, Call> =>
 /** The call with this key, while somebody is in it. */
 export const runningCall = (key: string, hub: Hub): Call | undefined => runningCalls(hub).get(key);
 
-/** People go on talking meanwhile, and the server hears of it when the line is back. */
+/** How long a disconnected person still counts as being in the call, which goes on without the server. */
 const BACK_BY_MS = 120_000;
 
-/** When a person has fallen out of which call with their line. */
+/** By call key, when the person was disconnected during that call. */
 const cutOffFrom = part((_: Account) => new Map<string, number>());
 
-/** Whether the call is a new one to everybody when this person comes to it. */
+/** Whether a new call begins when this person joins. */
 export function isNewCall(key: string, { account }: Pick<Client, 'account'>, hub: Hub): boolean {
   const cutOffAt = cutOffFrom(account).get(key) ?? Number.NEGATIVE_INFINITY;
   return !runningCall(key, hub) && hub.world.now() - cutOffAt > BACK_BY_MS;

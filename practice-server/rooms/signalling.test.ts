@@ -18,7 +18,7 @@ async function enter(name: string, fields: object = {}) {
   return { id: self as string, peers, ...device };
 }
 
-test('who comes into a room learns who is there, and everybody can be reached', async () => {
+test('a device that enters a room learns who is there, and everybody can be reached', async () => {
   const session = openSession(practice.world, practice.userId('ben'));
   const ada = await enter('ada', { protocol: 4 });
   await enter('elsewhere', { room: 'cellar' });
@@ -35,7 +35,7 @@ test('who comes into a room learns who is there, and everybody can be reached', 
   expect((await ben.settle()).map(({ type }) => type)).toEqual(['peer-joined', 'pong']);
 });
 
-test('who hangs up is gone, who loses the line may come back, and nobody is there twice', async () => {
+test('a peer that hangs up is gone, a disconnected one may come back, and nobody is listed twice', async () => {
   const [ada, ben, cleo] = [await enter('ada'), await enter('ben'), await enter('cleo')];
   cleo.close();
   expect(await ada.next('peer-left')).toMatchObject({ id: cleo.id });
@@ -45,7 +45,7 @@ test('who hangs up is gone, who loses the line may come back, and nobody is ther
   const back = await enter('ben');
   expect(back.peers).toHaveLength(1);
   expect((await ada.next('peer-joined')).peer).toMatchObject({ id: back.id });
-  // His old line still seems to be there.
+  // The server hasn't noticed yet that Ben's old connection is dead.
   const again = await enter('ben');
   await ada.next('peer-reconnecting', ({ id }) => id === back.id);
   expect((await ada.next('peer-joined')).peer).toMatchObject({ id: again.id });
@@ -56,7 +56,7 @@ test('who hangs up is gone, who loses the line may come back, and nobody is ther
   expect(await ada.next('peer-left')).toMatchObject({ id: again.id });
 });
 
-test('into the room of a call come only those whose call it is, and whoever no longer belongs there is out', async () => {
+test('only the people of a call can enter its room, and whoever loses that right is removed', async () => {
   const { world, userId } = practice;
   const club = [...communitiesIn(world).values()].find(({ name }) => name === 'Lakeside Club')!;
   const lounge = club.channels.find(({ name }) => name === 'Lounge')!.id;

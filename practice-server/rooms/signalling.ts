@@ -1,5 +1,5 @@
-// Where devices meet to set up their direct connections to one another, for calls and for files. A room is there
-// while somebody is in it. Whoever knows its id may come in, unless it is that of a call with people of its own.
+// Rooms in which devices set up direct connections to one another, for calls and for files. A room exists while
+// somebody is in it. Everybody who knows its id may enter, unless it belongs to a call with people of its own.
 import type { Frame } from '../../src/vocabulary/chat/outbox';
 import { MAX_PEERS_PER_ROOM } from '../../src/vocabulary/limits';
 import type { Concern } from '../concern';
@@ -9,21 +9,21 @@ import { newId } from '../ids';
 import type { Line, SocketKind } from '../sockets';
 import { part } from '../world';
 
-/** How long somebody whose line broke is still expected back. */
+/** How long a disconnected peer may take to come back. */
 const GRACE_MS = 20_000;
 
 interface Peer {
   readonly id: string;
   readonly roomId: string;
   readonly name: string;
-  /** Names a participant over all their connections. */
+  /** Stays the same when a participant reconnects. */
   readonly clientId: string;
   readonly protocol?: number | undefined;
   readonly userId?: string | undefined;
   /** Empty for somebody without an account. */
   readonly sessionId: string;
   readonly line: Line;
-  /** Since when the line is broken. */
+  /** When the connection broke. */
   lostAt?: number;
 }
 
@@ -39,7 +39,7 @@ const tellOthers = (me: Peer, frame: Frame, hub: Hub): void => {
 /** The rooms that somebody is in, or is expected back to. */
 const inUse = part((_: Hub) => new Set<string>());
 
-/** To be called when somebody has come or gone. */
+/** Tells the concerns when a room comes into use or falls empty; to be called whenever a peer has come or gone. */
 function followRoom(roomId: string, hub: Hub): void {
   const rooms = inUse(hub);
   const isInUse = [...peersOf(hub)].some((peer) => peer.roomId === roomId);
@@ -49,7 +49,7 @@ function followRoom(roomId: string, hub: Hub): void {
   for (const concern of hub.concerns) concern.roomChanged?.(roomId, isInUse, hub);
 }
 
-/** Why somebody may not come into a room, or stay there. */
+/** Why somebody may not enter a room or stay in it; undefined if they may. */
 function refusalOf({ roomId, sessionId }: Pick<Peer, 'roomId' | 'sessionId'>, hub: Hub): string | undefined {
   const session = hub.world.sessions.get(sessionId);
   if (sessionId && !session) return 'session-revoked';
@@ -65,7 +65,7 @@ function remove(peer: Peer, hub: Hub): void {
 
 const cardOf = ({ id, name, clientId, protocol, userId }: Peer) => ({ id, name, clientId, protocol, userId });
 
-/** To the one that the frame names. */
+/** Frames passed on only to the peer that they name in `to`. */
 const ADDRESSED: ReadonlySet<string> = new Set([
   'offer',
   'answer',
@@ -75,7 +75,7 @@ const ADDRESSED: ReadonlySet<string> = new Set([
   'control-deny',
   'control-revoke',
 ]);
-/** To everybody else in the room. */
+/** Frames passed on to everybody else in the room. */
 const ROOM_WIDE: ReadonlySet<string> = new Set(['state', 'chat', 'typing', 'reaction', 'hand']);
 
 function relay(me: Peer, { to, ...frame }: Frame, hub: Hub): void {
@@ -115,8 +115,8 @@ const serveRoom: SocketKind = (line, hub) => {
       userId: hub.world.sessions.get(sessionId)?.accountId,
       line,
     };
-    // The line that a participant had before may not have been found dead yet. The others let go of it first,
-    // so that nobody is ever there twice.
+    // The participant's previous connection may be dead without the server knowing. The others drop it first, so that
+    // nobody is ever listed twice.
     for (const before of peers) {
       if (before.roomId !== peer.roomId || before.clientId !== peer.clientId) continue;
       peers.delete(before);

@@ -7,7 +7,9 @@ import { revoke, sessionsOf } from '../people/sessions';
 import { tell, tellAccount } from './dishonesty';
 import { currentOf, devicesOf, headOf, isListed, lineOf, secretsOf } from './secretRecords';
 
-/** The device as which this connection speaks; empty when it has proved none that is still listed. */
+/**
+ * The secret-chat device that this connection has proved to be; empty if there is none, or if it is no longer listed.
+ */
 export const speaksAs = (client: Client): string => {
   const { sdId } = lineOf(client);
   return sdId && isListed(secretsOf(client.account), sdId) ? sdId : '';
@@ -34,7 +36,7 @@ export function claimFor(client: Client, sdId: string, hub: Hub): void {
   });
 }
 
-/** Signs out whoever uses these devices. */
+/** Signs out the sessions that use these devices. */
 export function revokeDevices(userId: string, sdIds: readonly string[], hub: Hub): void {
   const account = hub.world.accounts.get(userId)!;
   const { claims } = secretsOf(account);

@@ -12,7 +12,7 @@ class Dishonesty {
   private readonly lies = new Map<string, Lie[]>();
   private readonly held: { readonly to: Client; readonly frame: Frame }[] = [];
 
-  /** Frames of this type become others, or none, on their way out. */
+  /** Replaces frames of this type on their way out, by others or by none. */
   lie(type: string, lie: Lie): void {
     this.lies.set(type, [...(this.lies.get(type) ?? []), lie]);
   }
@@ -31,7 +31,7 @@ class Dishonesty {
     });
   }
 
-  /** Nothing of this type leaves before `release`. */
+  /** Holds back all frames of this type until `release`. */
   holdBack(type: string): void {
     this.lie(type, (frame, to) => {
       this.held.push({ to, frame });
@@ -39,12 +39,12 @@ class Dishonesty {
     });
   }
 
-  /** Sends what was held back, in its order, and goes on as told. */
+  /** Sends the frames held back so far, in their order. Later ones are still held back. */
   release(): void {
     for (const { to, frame } of this.held.splice(0)) to.send(frame);
   }
 
-  /** Rosters end so many epochs before their real end, as if nothing had happened since. */
+  /** Cuts the last epochs off every roster, as if nothing had happened since. */
   showOldRosters(epochs: number): void {
     this.lie('secret-roster', (frame) => {
       const entries = (frame.entries as readonly unknown[]).slice(0, -epochs);
@@ -52,7 +52,7 @@ class Dishonesty {
     });
   }
 
-  /** There is always more to come, and it is always the same. */
+  /** Repeats the first page again and again, and always promises more. */
   neverEnd(type: string): void {
     let first: Frame | null = null;
     this.lie(type, (frame) => {
@@ -62,12 +62,12 @@ class Dishonesty {
     });
   }
 
-  /** Somebody else's rows stand among those of each page. */
+  /** Adds other people's rows to each page of history. */
   mixIn(rows: readonly object[]): void {
     this.lie('dm-history', (frame) => [{ ...frame, messages: [...(frame.messages as object[]), ...rows] }]);
   }
 
-  /** A text field, however deep it stands, is another one of the same length. */
+  /** Changes a text field, however deep it stands, to another text of the same length. */
   forge(type: string, field: string): void {
     this.lie(type, (frame) => [forged(frame, field) as Frame]);
   }
@@ -93,7 +93,7 @@ function forged(value: unknown, field: string): unknown {
   );
 }
 
-/** Not at its end, where a changed character may break the form of the text before anybody reads it. */
+/** Changes a character in the middle: at the end it could break the format before anybody checks the content. */
 const altered = (text: string): string => {
   const at = text.length >> 1;
   return text.slice(0, at) + (text[at] === 'A' ? 'B' : 'A') + text.slice(at + 1);
@@ -101,7 +101,7 @@ const altered = (text: string): string => {
 
 export const dishonestyOf = part((_: Hub) => new Dishonesty());
 
-/** How everything of the secret chats leaves the server. */
+/** Sends a frame of the secret chats; none leaves the server in another way. */
 export function tell(to: Client, frame: Frame, hub: Hub): void {
   for (const told of dishonestyOf(hub).toldAs(frame, to)) to.send(told);
 }

@@ -30,7 +30,10 @@ function storeSeal(account: Account, sdId: string, seal: StoredSeal, hub: Hub): 
   if (client) tell(client, { type: 'secret-key-seals', seals: [seal] }, hub);
 }
 
-/** The bundle that came with the key stays beside a later one of its maker: others judge the maker by it. */
+/**
+ * The bundle published together with the key is kept beside a later one of the same device: other devices judge that
+ * device by it.
+ */
 function storeBundle({ bundles }: AccountSecrets, hkId: string, made: StoredBundle): void {
   const others = (bundles.get(hkId) ?? []).filter(
     (one) => one.madeBySdId !== made.madeBySdId || one.fromPublish !== made.fromPublish,
@@ -38,7 +41,7 @@ function storeBundle({ bundles }: AccountSecrets, hkId: string, made: StoredBund
   bundles.set(hkId, [...others, made]);
 }
 
-/** Old keys go once every listed device has taken over what they hold. */
+/** Notes which old keys a device has taken over. One that every listed device has taken over is deleted. */
 function acknowledge(secrets: AccountSecrets, sdId: string, hkIds: readonly string[]): void {
   const head = headHkId(secrets);
   for (const hkId of hkIds) {
@@ -51,7 +54,7 @@ function acknowledge(secrets: AccountSecrets, sdId: string, hkIds: readonly stri
   }
 }
 
-/** Takes in what came with a roster that has landed. */
+/** Stores the seals and the bundle that came with an accepted roster. */
 export function storeKeys(
   account: Account,
   madeBySdId: string,
@@ -82,7 +85,8 @@ export const keyFrames: FrameHandlers = {
     const [sdId, seal] = [text(frame, 'sdId'), text(frame, 'seal')];
     const identity = currentOf(secrets);
     if (!identity || !speaksAs(from) || !isListed(secrets, sdId) || !isKeySealShape(seal)) return;
-    // A device that an identity took over gets the seal of its first roster, which carries the identity's key.
+    // The seal for a device that a new identity took over belongs to that identity's first roster, which carries its
+    // key; any other seal belongs to the newest roster.
     const start = identity.chain[0]!.opened;
     const isTakenOver =
       start.version === 2 &&

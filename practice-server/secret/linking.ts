@@ -1,4 +1,4 @@
-// Carries what two devices of one account say to each other while one brings the other into the secret chats.
+// Passes on the messages between two devices of one account while one of them links the other to the secret chats.
 import { randomBytes } from 'node:crypto';
 import { SECRET_PAIR_TICKET_TTL_MS } from '../../src/e2e/limits';
 import type { Frame } from '../../src/vocabulary/chat/outbox';

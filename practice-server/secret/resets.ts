@@ -1,5 +1,5 @@
-// An account takes on a new identity: at once from a device that has its secret chats or with its recovery key,
-// else only after days in which such a device can stop it.
+// Gives an account a new identity: at once when a device with its secret chats or the recovery key vouches for it,
+// otherwise only after days in which such a device can stop the reset.
 import { verifyRestoreAuth } from '../../src/e2e/devices/recovery';
 import { SECRET_RESET_DELAY_MS } from '../../src/e2e/limits';
 import { verifyResetCheck, verifyVeto } from '../../src/e2e/roster/statements';
@@ -18,7 +18,7 @@ import { claimedIn, entryOf, followsHead, sealsFit, successorIdentity } from './
 import { answerWrite, fieldsOf, storeBlob, tellRoster } from './rosters';
 import { type AccountSecrets, currentOf, headOf, type Identity, lineOf, secretsOf } from './secretRecords';
 
-/** Nobody can open what was sealed for an identity that did not vouch for the new one. */
+/** After a reset for which the old identity didn't vouch, nobody can open the keys that were sealed for it. */
 function forgetKeys(secrets: AccountSecrets): void {
   secrets.seals.clear();
   secrets.bundles.clear();
@@ -114,7 +114,7 @@ export const resetFrames: FrameHandlers = {
     answerWrite(from, 'restore', restore(from, frame, hub), hub),
 };
 
-/** The requests that need no signing in: a stolen password must not be what decides. */
+/** Requests authorised by a signature instead of a sign-in: a stolen password must not decide about a reset. */
 const signedRoute =
   (answer: (fields: Frame, account: Account, hub: Hub) => Answer): Route =>
   async ({ body }, hub) => {

@@ -1,5 +1,5 @@
-// Whether a roster that a device publishes may follow what the account has. The server can't read the chats, but
-// it keeps every honest device from an account that contradicts itself.
+// Checks whether a roster that a device publishes may follow those that the account has. The server can't read the
+// chats, but it protects honest devices from rosters that contradict one another.
 import { isKeySealShape } from '../../src/e2e/devices/hiddenKeys';
 import type { OpenedRoster, RosterDevice, SignedRoster } from '../../src/e2e/roster/rosterTypes';
 import { checkChainStart, checkSuccessor } from '../../src/e2e/roster/rosterV1';
@@ -50,7 +50,7 @@ export function entryOf(frame: Frame, userId: string): ChainEntry | null {
   }
 }
 
-/** The device of a roster as which this connection speaks, by the signature in the frame. */
+/** The device of a roster that this connection proves to be by the signature. */
 export function claimedIn({ roster }: OpenedRoster, sig: string, from: Client): RosterDevice | undefined {
   const { account, session } = from;
   const { nonce } = lineOf(from);

@@ -43,7 +43,7 @@ function rosterPage(userId: string, { identities }: AccountSecrets, frame: Frame
   };
 }
 
-/** Tells the account's devices what has become of the list that they stand in. */
+/** Tells the account's devices that the roster has changed, and which devices or recovery key came or went. */
 export function tellRoster(account: Account, before: OpenedRoster | null, hub: Hub): void {
   const identity = currentOf(secretsOf(account))!;
   const { aikPub, epoch } = namedHead(identity);
@@ -80,7 +80,7 @@ function publish(from: Client, frame: Frame, hub: Hub): string | null {
   const entry = entryOf(frame, from.account.id);
   if (!entry) return 'invalid';
   const head = headOf(identity);
-  // The answer to the first time was lost.
+  // The device publishes the same roster again, because the first answer was lost.
   if (entry.opened.hash === head.hash) return null;
   const sdId = speaksAs(from);
   if (!sdId) return 'not-claimed';

@@ -20,7 +20,7 @@ beforeEach(async () => {
 });
 afterEach(() => practice.end());
 
-/** Signed in, with keys of its own; any n gives another device. */
+/** Signs a device in. Its keys are made from `n`, so that each number is another device. */
 async function join(name: string, n: number) {
   const device = await practice.join(name);
   const keys = secretDeviceKeysFrom(seedOf(n), seedOf(n));
@@ -91,7 +91,7 @@ test('a sealed message reaches both people once, each device with its own key, a
   expect(JSON.stringify([...secretThreadsIn(practice.world).values()])).not.toContain('4711');
 });
 
-test('a message is delivered once a device that can open it has heard of it', async () => {
+test('a message counts as delivered once a device that can open it has received it', async () => {
   const [ada, ben] = [await setUp('ada', 1), await setUp('ben', 2)];
   const isDelivered = async () =>
     (await ada.device.settle()).some((f) => f.type === 'dm-receipt' && f.state === 'delivered');
@@ -99,7 +99,7 @@ test('a message is delivered once a device that can open it has heard of it', as
   expect(await isDelivered()).toBe(true);
   ben.device.close();
   await ada.device.next('presence', (f) => f.userId === ben.device.id && f.status === 'offline');
-  // This phone is yet to be let in.
+  // This phone hasn't been linked to the secret chats yet.
   await (await join('ben', 3)).claim();
   ada.device.send('secret-dm-send', sealed(ada, ben, 'two'));
   expect(await isDelivered()).toBe(false);
@@ -107,7 +107,7 @@ test('a message is delivered once a device that can open it has heard of it', as
   expect(await isDelivered()).toBe(true);
 });
 
-test('who was blocked can do nothing to secret messages but take back their own', async () => {
+test('a blocked person can only delete their own secret messages', async () => {
   const [ada, ben] = [await setUp('ada', 1), await setUp('ben', 2)];
   const sent = sealed(ada, ben, 'one');
   ada.device.send('secret-dm-send', sent);
@@ -125,7 +125,7 @@ test('who was blocked can do nothing to secret messages but take back their own'
   await ben.device.next('dm-deleted');
 });
 
-test('what does not fit the lists of devices is refused, with its reason', async () => {
+test('a message that does not fit the device lists is refused with its reason', async () => {
   const [ada, ben] = [await setUp('ada', 1), await setUp('ben', 2)];
   const good = sealed(ada, ben, 'hello');
   const refusals = [
@@ -201,7 +201,7 @@ test('a reset that nobody vouches for waits three days, in which a device of the
   expect(await thief.next('secret-roster')).toMatchObject({ entries: [], chainAikPub: start.aikPub });
 });
 
-test('it cheats as a test tells it to, and is honest again afterwards', async () => {
+test('the server cheats as a test tells it to, and is honest again afterwards', async () => {
   const [ada, ben] = [await setUp('ada', 1), await setUp('ben', 2)];
   const lies = dishonestyOf(practice.server.hub);
   const ask = async (times = 1) => {

@@ -8,7 +8,7 @@ import { rosterFrames } from './rosters';
 import { deliverWaiting, secretMessageFrames } from './secretMessages';
 import { lineOf, secretsOf } from './secretRecords';
 
-/** Chats of which the server stores and carries everything and can read nothing. */
+/** Encrypted chats: the server stores and forwards everything, and can read none of it. */
 export const secretChats: Concern = {
   frames: {
     ...deviceFrames,

@@ -59,7 +59,10 @@ function placeOf(me: Account, messageId: string, hub: Hub): SecretPlace | null {
 
 const envelopeOf = (message: ChatMessage) => message.envelope as SecretEnvelope;
 
-/** As one device receives it: its own wrap alone, and a long ciphertext left out. */
+/**
+ * The envelope for one device: with its own wrapped keys only, and without a long ciphertext, which the device requests
+ * separately.
+ */
 function envelopeFor(envelope: SecretEnvelope, client: Client) {
   const { header, ct, sig, wraps = [], hkWraps = [] } = envelope;
   const sdId = speaksAs(client);
@@ -91,7 +94,7 @@ function tellBoth({ other }: SecretPlace, me: Account, frame: (to: Client) => Fr
   }
 }
 
-/** What the sender sealed, if it fits the lists of devices as they are now; else why not. */
+/** The encrypted message, if it fits the current device lists; otherwise the reason for its refusal. */
 function readSealed(from: Client, other: Account, frame: Frame): SecretEnvelope | string {
   const sdId = speaksAs(from);
   const device = devicesOf(secretsOf(from.account)).find((one) => one.sdId === sdId);
@@ -148,7 +151,7 @@ const onlySecret =
     if (isSecret(frame)) handler(from, frame, hub);
   };
 
-/** Changes of a message that name nothing but the message. */
+/** Handles frames that name only a message, not its conversation. */
 const onMessage =
   (
     change: (from: Client, place: SecretPlace, message: StoredMessage, frame: Frame, hub: Hub) => void,
@@ -159,7 +162,7 @@ const onMessage =
     if (message) change(from, place, message, frame, hub);
   };
 
-/** The same for what nobody does who isn't a friend any more. */
+/** The same for changes that only friends may make. */
 const amongFriends = (change: Parameters<typeof onMessage>[0]): FrameHandler =>
   onMessage((from, place, message, frame, hub) => {
     if (from.account.friends.has(place.other.id)) change(from, place, message, frame, hub);
@@ -173,7 +176,7 @@ function opens(client: Client, message: StoredMessage): boolean {
   return sdId !== '' && (hasWrap || (hkId !== null && hkIdsOf(message, client.account).includes(hkId)));
 }
 
-/** Tells who wrote that it has come to a device that can open it. */
+/** Tells the writer that a device that can open the message has received it. */
 function deliver({ thread, other: writer }: SecretPlace, to: Client, hub: Hub): void {
   const message = thread.messages.findLast((one) => one.fromUserId === writer.id && opens(to, one));
   if (!message || message.deliveredAt) return;
@@ -182,7 +185,7 @@ function deliver({ thread, other: writer }: SecretPlace, to: Client, hub: Hub): 
   for (const client of hub.clientsOf(writer.id)) tell(client, { ...receipt, upToTs: message.ts }, hub);
 }
 
-/** To be called when a device has shown that it is one of the account's. */
+/** To be called when a device has proved that it is one of the account's. */
 export function deliverWaiting(to: Client, hub: Hub): void {
   for (const id of to.account.friends) {
     const place = placeWith(to.account, id, hub);
@@ -197,7 +200,7 @@ export const secretMessageFrames: FrameHandlers = {
     if (!place || !me.friends.has(place.other.id)) return reject(from, frame, 'not-friends', hub);
     const clientNonce = text(frame, 'clientNonce');
     const sent = place.thread.messages.find((m) => m.clientNonce === clientNonce && m.fromUserId === me.id);
-    // The sender's line broke before the echo.
+    // The sender was disconnected before the echo, and sends the message again.
     if (sent) return tell(from, { type: 'dm', message: rowFor(sent, from) }, hub);
     const envelope = readSealed(from, place.other, frame);
     if (typeof envelope === 'string') return reject(from, frame, envelope, hub);
@@ -364,7 +367,7 @@ export const secretMessageFrames: FrameHandlers = {
 const hkIdsOf = (message: StoredMessage, me: Account): string[] =>
   (envelopeOf(message).hkWraps ?? []).filter(({ userId }) => userId === me.id).map(({ hkId }) => hkId);
 
-/** The person's secret threads, as their lists show them. */
+/** The person's secret threads, for the list of conversations. */
 export function secretThreadsOf(me: Account, hub: Hub): object[] {
   return [...hub.world.accounts.values()].flatMap((other) => {
     const thread = secretThreadsIn(hub.world).get(dmKey(me.id, other.id));

@@ -21,7 +21,7 @@ export interface ChainEntry {
 export interface Identity {
   readonly aikPub: string;
   readonly chain: ChainEntry[];
-  /** The word of the identity before it. */
+  /** The signature with which the previous identity vouches for this one. */
   readonly inbound?: ChainLink;
 }
 
@@ -52,9 +52,9 @@ export const secretsOf = part((_: Account) => ({
   /** When each device last proved to be itself, and whether its app knows rosters of version 2. */
   claims: new Map<string, { readonly at: number; readonly v2: boolean; readonly sessionId: string }>(),
   seals: new Map<string, readonly StoredSeal[]>(),
-  /** By the hidden key that opens them. */
+  /** By the id of the hidden key that opens them. */
   bundles: new Map<string, readonly StoredBundle[]>(),
-  /** Which devices have taken over what a key's bundles hold. */
+  /** By hidden key, the devices that have taken over the contents of its bundles. */
   acks: new Map<string, ReadonlySet<string>>(),
   recovery: null as { readonly blob: string; readonly updatedAt: number } | null,
   pendingReset: null as PendingReset | null,
@@ -62,12 +62,12 @@ export const secretsOf = part((_: Account) => ({
 
 export type AccountSecrets = ReturnType<typeof secretsOf>;
 
-/** What one connection may sign, and as which device it has proved itself. */
+/** The state of one connection: the nonce that it has to sign, and the device that it has proved to be. */
 export const lineOf = part((_: Client) => ({
   nonce: randomBytes(32).toString('base64url'),
   sdId: '',
   v2: false,
-  /** It shows a code and waits for offers. */
+  /** The id of a device that waits to be linked; empty for any other. */
   waitsAs: '',
 }));
 

@@ -9,7 +9,7 @@ import type { Hub } from '../hub';
 import { memberTime, timeAnswer, timeOf } from './companyTime';
 import { lastSickDay } from './leaveLedger';
 
-/** Until when somebody is thought to be sick. */
+/** The last day on which somebody is expected to be sick. */
 const lastDayAway = (report: SickReport, today: CalendarDay): CalendarDay => {
   const { recoveredDay, expectedBackDay = today } = report;
   return laterDay(lastSickDay(report, today), recoveredDay ? '' : shiftDay(expectedBackDay, -1));

@@ -125,7 +125,7 @@ test('leave of a year that is over also changes what was carried out of it', asy
   expect(after.remainingMinutes).toBe(before - 480);
 });
 
-test('a request that waits is brought to mind, and goes to the owner while the others are away', async () => {
+test('approvers are reminded of a waiting request, which goes to the owner while all others are away', async () => {
   const { ada, cleo } = people;
   ask();
   await ada.next('time-notice');
@@ -168,7 +168,7 @@ test('hours are moved by an approval, unless they changed meanwhile', async () =
   expect(await refusal('ada')).toEqual([expect.stringMatching('have changed since they asked'), second.id]);
 });
 
-test('leave that still waits costs the hours that an approval has moved', async () => {
+test('a waiting leave request is priced again when an approval moves hours', async () => {
   const { ben, ada } = people;
   const changes = [
     { dayKey: monday, blocks: [{ startMinute: 540, minutes: 420 }] },
@@ -213,7 +213,7 @@ test('somebody who is flexible moves hours within a day at once', async () => {
   expect((await ada.next('schedule-deviations')).deviations).toEqual([]);
 });
 
-test('who is sick on a day of leave gets its hours back', async () => {
+test('sickness on a day of leave gives its hours back', async () => {
   const { ben, ada } = people;
   ask({ toDay: monday });
   ada.send('leave-request-decide', here({ requestId: (await mine()).id, approve: true }));
@@ -248,7 +248,7 @@ test('leave that is undone keeps what sickness had given back', async () => {
   expect(requests[0].sickRefunded).toEqual([{ dayKey: monday, minutes: 480 }]);
 });
 
-test('everybody sees where somebody works, and the writer hears that it was kept', async () => {
+test('everybody sees where a colleague works, and the writer gets a confirmation', async () => {
   const { ben, cleo } = people;
   company.companyPolicy = { workLimit: { maxRemoteDays: 1, officeWeekdays: [], block: true } };
   const home = { part: 'day', location: { kind: 'home' } };

@@ -30,7 +30,7 @@ import type { FrameHandler } from '../concern';
 import type { Client, Hub } from '../hub';
 import { part } from '../world';
 
-/** A request as kept; who may decide it now is worked out when it is sent. */
+/** A stored leave request. The people who can decide it at the moment are added when it is sent. */
 export type StoredLeave = LeaveRequest & { readonly pot: LeavePot };
 
 export interface Entitlement {
@@ -38,7 +38,7 @@ export interface Entitlement {
   readonly statutoryMinutes?: number;
 }
 
-/** What a company knows of its people's time. Lists stand in the order in which things came. */
+/** A company's data on working time and leave. Lists are in the order in which their entries came. */
 export const timeOf = part((_: CommunityRecord) => ({
   schedules: new Map<string, readonly MemberSchedule[]>(),
   deviations: new Map<string, readonly ScheduleDeviation[]>(),
@@ -47,7 +47,7 @@ export const timeOf = part((_: CommunityRecord) => ({
   holidays: { days: [] as HolidayDay[], defaultCalendarId: null as string | null },
   leaveTypes: [] as LeaveType[],
   leaveRequests: [] as StoredLeave[],
-  /** By person and year. */
+  /** By `entitlementKey`. */
   entitlements: new Map<string, Entitlement>(),
   payouts: [] as (LeavePayout & { readonly userId: string })[],
   sickReports: [] as SickReport[],
@@ -66,14 +66,14 @@ export const horizonOf = ({ companyPolicy }: CommunityRecord): number =>
 export const carryPolicyOf = ({ companyPolicy }: CommunityRecord): LeaveCarryPolicy =>
   normalizeLeaveCarryPolicy(companyPolicy?.leaveCarry) ?? DEFAULT_LEAVE_CARRY_POLICY;
 
-/** A member's time as the rules ask for it. */
+/** A member's working time, in the form that the rules take. */
 export interface MemberTime {
   readonly today: CalendarDay;
   readonly nowMinute: number;
   readonly zone: string | undefined;
   readonly schedules: readonly MemberSchedule[];
   readonly hoursOn: HoursOfDay;
-  /** As they would be without the member's changes. */
+  /** The hours without the member's own changes. */
   readonly normalOn: HoursOfDay;
   readonly rulesOn: RulesOfDay;
 }
@@ -112,7 +112,7 @@ export const subjectIn = (company: CommunityRecord, userId: string): TimeSubject
     (timeOf(company).schedules.get(userId) ?? []).map((v) => v.effectiveFrom).sort(compareDays)[0] ?? null,
 });
 
-/** Who may decide what this member asks for: their seniors with the right. */
+/** The people who may decide this member's requests: higher-ranked members with the permission. */
 export const decidersOf = (company: CommunityRecord, userId: string, right: PermMask): string[] =>
   [...company.members.keys()].filter(
     (id) =>
@@ -128,7 +128,7 @@ export interface TimeAsk {
   readonly hub: Hub;
 }
 
-/** Something a member of a company asks about time; gives the sentence of a refusal. */
+/** Handles a request about time from a member of a company; `act` returns the text of a refusal. */
 export const timeAsk = (act: (ask: TimeAsk) => string | undefined, refField?: string): FrameHandler =>
   request(
     0,
@@ -139,7 +139,7 @@ export const timeAsk = (act: (ask: TimeAsk) => string | undefined, refField?: st
     refField,
   );
 
-/** A question that is answered in one frame, with the fields that name the company. */
+/** Handles a request that is answered with one frame; the company's id is added to its fields. */
 export const timeAnswer = (type: string, answer: (ask: TimeAsk) => object | undefined): FrameHandler =>
   timeAsk((ask) => {
     const fields = answer(ask);

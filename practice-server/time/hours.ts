@@ -45,13 +45,13 @@ interface OwnChange {
   readonly direct: boolean;
 }
 
-/** A day of the change on which there is approved leave: it was charged for the hours as they are. */
+/** A day of the change that has approved leave: its hours can't change any more, as the leave was charged for them. */
 function dayOnLeave(time: CompanyTime, userId: string, changes: readonly DayChange[]) {
   const cover = coverOf(time, userId);
   return changes.find(({ dayKey }) => cover.has(dayKey))?.dayKey;
 }
 
-/** What a member wants to work, checked against everything that their own changes have to keep. */
+/** Reads a member's change of their own hours; returns the text of a refusal when it breaks a rule. */
 function readChange({ company, time, me, frame, hub }: TimeAsk): OwnChange | string {
   const { today, nowMinute, hoursOn, normalOn, rulesOn } = memberTime(company, me, hub.world.now());
   const changes = objects(frame, 'changes')
@@ -203,7 +203,7 @@ const cancel = onPending(({ company, time, me, hub }, request) => {
   return undefined;
 });
 
-/** Others' hours are for those who decide on them or manage them. */
+/** Only people who approve or manage hours see those of others. */
 const seesHoursOf = (company: CommunityRecord, me: string, userId: string): boolean =>
   userId === me ||
   (outranks(company, me, userId) &&

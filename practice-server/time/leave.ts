@@ -85,7 +85,7 @@ function ask({ company, time, me, frame, hub }: TimeAsk): string | undefined {
     days: pricing.days,
     note: text(frame, 'note').slice(0, MAX_SCHEDULE_NOTE_LEN) || undefined,
     pot: preferredPot(frame.pot),
-    // Nobody stands above the owner.
+    // Nobody could approve the owner's leave, so it is granted at once.
     ...(company.ownerId === me ? { state: 'approved', decidedBy: me, decidedAt: now } : {}),
   }) as StoredLeave;
   time.leaveRequests.push(request);
@@ -95,7 +95,7 @@ function ask({ company, time, me, frame, hub }: TimeAsk): string | undefined {
   return undefined;
 }
 
-/** Puts a request into another state, for whoever may do that. */
+/** Changes the state of a request, if the sender may do that. */
 const settle = (
   act: (ask: TimeAsk, request: StoredLeave, now: number) => Partial<StoredLeave> | string,
   tell: (ask: TimeAsk, request: StoredLeave, before: StoredLeave) => void,
@@ -120,7 +120,7 @@ const settle = (
 const refusalOf = ({ state, reason }: TimeAbility): string | undefined =>
   state === 'enabled' ? undefined : (reason ?? NOT_ALLOWED);
 
-/** The hours may have changed since the member asked: what is granted is what is worked now. */
+/** Prices the leave again when it is granted, as the member's hours may have changed since the request. */
 function grant({ company, time }: TimeAsk, request: StoredLeave, now: number): Partial<StoredLeave> | string {
   const { userId, fromDay, toDay, span } = request;
   const cover = coverOf(time, userId);
@@ -133,7 +133,7 @@ function grant({ company, time }: TimeAsk, request: StoredLeave, now: number): P
     : TIME_REFUSALS.notInForce(priced.unpriceable);
 }
 
-/** Leave that still waits costs what is worked on its days, also after these have changed. */
+/** Prices waiting requests again after the hours of their days have changed. */
 export function repriceLeave(company: CommunityRecord, userId: string, changed: DaySpan, hub: Hub): void {
   const { leaveRequests } = timeOf(company);
   const { hoursOn } = memberTime(company, userId, hub.world.now());
@@ -191,7 +191,7 @@ const cancel = settle(
       const refusal = refusalOf(timeAbility('cancelRequest', actor, subject, about));
       return refusal ? settled || refusal : { state: 'cancelled', cancelledBy: me, decidedAt: now };
     }
-    // It may have been cancelled on another device.
+    // The request may have been cancelled on another device.
     if (settled && requestState !== 'approved') return settled;
     const { today: todayKey } = memberTime(company, me, now);
     const ability = timeAbility('cancelApprovedLeave', actor, subject, { ...about, span: request, todayKey });
@@ -226,7 +226,7 @@ const reverse = settle(
   },
 );
 
-/** Others' leave is for those who decide on it or manage it. */
+/** Only people who approve or manage leave see that of others. */
 const seesLeaveOf = (company: CommunityRecord, me: string, userId: string): boolean =>
   userId === me ||
   [PERM.APPROVE_LEAVE, PERM.MANAGE_LEAVE].some((right) => hasPerm(rightsOf(company, me), right));

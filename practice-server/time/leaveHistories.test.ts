@@ -29,7 +29,7 @@ interface Hour {
 interface History {
   readonly policy: LeaveCarryPolicy;
   readonly years: readonly LeaveYearRecord[];
-  /** All minutes are whole numbers of these. */
+  /** All minutes of the history are multiples of this. */
   readonly unit: number;
 }
 
@@ -62,7 +62,7 @@ function randomHistory(): History {
   return { unit, years, policy };
 }
 
-/** The one that comes first by all of these, taken out of the list. */
+/** Removes the usable hour that comes first by its key. */
 function takeFirst(hours: Hour[], usable: (hour: Hour) => boolean, keys: (hour: Hour) => string): boolean {
   let best = -1;
   for (const [i, hour] of hours.entries()) {

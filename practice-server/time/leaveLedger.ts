@@ -21,7 +21,7 @@ import { type LeaveYearRecord, potsOf } from './leaveYears';
 export const coverOf = (time: CompanyTime, userId: string): BlocksByDay =>
   approvedLeaveOf(time.leaveRequests.filter((request) => request.userId === userId)).cover;
 
-/** The last day of a sickness that is known by now. */
+/** The last day of a sickness, as far as it is known today. */
 export const lastSickDay = ({ fromDay, recoveredDay }: SickReport, today: CalendarDay): CalendarDay =>
   recoveredDay ? shiftDay(recoveredDay, -1) : laterDay(fromDay, today);
 
@@ -30,13 +30,13 @@ const sickOn = (time: CompanyTime, userId: string, day: CalendarDay, today: Cale
     (report) => report.userId === userId && report.fromDay <= day && day <= lastSickDay(report, today),
   );
 
-/** Who is sick on a day of leave gets its hours back. */
+/** The days of approved leave whose hours are given back because the member was sick. */
 export function sickRefunds(time: CompanyTime, request: StoredLeave, today: CalendarDay): PricedDay[] {
   if (request.state !== 'approved') return [];
   return request.days.filter((day) => day.minutes > 0 && sickOn(time, request.userId, day.dayKey, today));
 }
 
-/** What the member reads of it. Leave that is undone keeps what sickness had given back by then. */
+/** The hours given back, as the member sees them. Leave that is undone keeps those that it had got back by then. */
 export function sickRefundedOf(
   time: CompanyTime,
   request: StoredLeave,
@@ -68,7 +68,7 @@ function chargeIn(
   ];
 }
 
-/** `asked`: a request that is reckoned as if it were granted. */
+/** `asked` is a request to include as if it were granted. */
 function yearRecord(
   time: CompanyTime,
   userId: string,

@@ -49,7 +49,7 @@ export const balanceFrame = (company: CommunityRecord, userId: string, leaveYear
   ...balanceOf(company, userId, leaveYear, now),
 });
 
-/** The member, and whoever decides, see at once what has changed. */
+/** Sends the changed request and balances to the member, and the waiting requests to those who decide. */
 export function tellLeave(company: CommunityRecord, request: StoredLeave, hub: Hub): void {
   const now = hub.world.now();
   const list = (scope: string) => (reader: string) => ({
@@ -61,7 +61,9 @@ export function tellLeave(company: CommunityRecord, request: StoredLeave, hub: H
   tellBalances(company, request.userId, request, hub);
 }
 
-/** The member's balance of each year that these days touch, and of those after: what is left goes into the next. */
+/**
+ * Sends the member's balance of each year that these days touch, and of the next ones: remaining leave is carried over.
+ */
 export function tellBalances(company: CommunityRecord, userId: string, days: DaySpan, hub: Hub): void {
   const now = hub.world.now();
   const { today } = memberTime(company, userId, now);

@@ -28,7 +28,7 @@ interface Received {
 const firstOf = (year: number): CalendarDay => `${year}-01-01`;
 const NOTHING: Received = { carriedIn: null, notCarriedMinutes: 0 };
 
-/** The lots as they stand on a day: when they lapse in this year, and which of them have. */
+/** The carried-over lots on a certain day: when each expires in this year, and whether it has. */
 function asOf(carriedIn: CarriedIn, year: number, policy: LeaveCarryPolicy, day: CalendarDay): CarriedIn {
   const months = expiryMonthsOf(policy);
   const statutoryLapse = months === null ? null : leaveCarryExpiryDay(String(year), months);
@@ -41,7 +41,7 @@ function asOf(carriedIn: CarriedIn, year: number, policy: LeaveCarryPolicy, day:
 
 function received(yearOf: LeaveYearOf, year: number, policy: LeaveCarryPolicy, today: CalendarDay): Received {
   const before = year - 1;
-  // A year that still runs leaves nothing yet.
+  // Nothing is carried over from a year that hasn't ended.
   if (before < LEAVE_CARRY_FIRST_FROM_YEAR || today < firstOf(year)) return NOTHING;
   const closing = potsOf(yearOf, before, policy, today);
   if (policy.enabled) return { ...NOTHING, carriedIn: carryOut(closing, String(before), policy) };
@@ -57,7 +57,8 @@ export function potsOf(
 ): LeavePots {
   const { entitlementMinutes, statutoryMinutes, charges, payouts } = yearOf(year);
   const { carriedIn, notCarriedMinutes } = received(yearOf, year, policy, today);
-  // A lot that lapses with the year has lapsed when the next one begins, so none comes back there.
+  // A lot that expires with the year counts as expired on the first day of the next year, so it isn't carried over
+  // again.
   const day = earlierDay(today, firstOf(year + 1));
   const standing = carriedIn && asOf(carriedIn, year, policy, day);
   const options = { payouts, notCarriedMinutes, statutoryMinutes: statutoryMinutes ?? null };

@@ -48,7 +48,7 @@ function tell(company: CommunityRecord, report: SickReport, hub: Hub): void {
   const days = { fromDay, toDay: laterDay(report.expectedBackDay ?? today, fromDay) };
   tellAbsences(company, userId, days, hub);
   tellBalances(company, userId, days, hub);
-  // Leave on which somebody is sick goes back to the balance.
+  // Leave requests change too, as the hours of days of sickness are given back.
   const meant = timeOf(company).leaveRequests.find((r) => r.userId === userId && r.toDay >= fromDay);
   if (meant) tellLeave(company, meant, hub);
 }

@@ -1,4 +1,4 @@
-// How the people of a company hear that something about somebody's time wants their attention.
+// Notices that tell the people of a company about requests and absences.
 import { hoursRequestSpan } from '../../src/time/approvals/timeInbox';
 import { LEAVE_DECISION_DAYS, requestAgeDays } from '../../src/time/leave/leaveTexts';
 import type { HoursRequest, LeaveRequest, TimeNotice } from '../../src/time/records';
@@ -28,7 +28,7 @@ export const notifyTime = (
 const deciderIds = (company: CommunityRecord, { kind, userId }: Item): string[] =>
   decidersOf(company, userId, kind === 'leave' ? PERM.APPROVE_LEAVE : PERM.APPROVE_SCHEDULE);
 
-/** The owner is bothered only as one of those who usually decide, or because they are away. */
+/** Tells everybody who can decide. The owner's notice is an escalation when all the others are away. */
 export function notifyDeciders(company: CommunityRecord, item: Item, hub: Hub): void {
   const deciders = deciderIds(company, item);
   const usual = deciders.filter((id) => id !== company.ownerId);
@@ -43,7 +43,7 @@ export function notifyDeciders(company: CommunityRecord, item: Item, hub: Hub): 
   );
 }
 
-/** Days after which those who can decide are reminded. */
+/** Days after which the people who can decide are reminded of a waiting request. */
 const NUDGE_AFTER_DAYS: readonly number[] = [7, LEAVE_DECISION_DAYS - 2];
 
 export const reminders: Concern = {

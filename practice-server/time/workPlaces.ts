@@ -32,7 +32,7 @@ function readWrite({ frame }: TimeAsk): WorkLocationWrite | undefined {
 function mark(asked: TimeAsk): string | undefined {
   const { company, time, me, frame, hub } = asked;
   const write = readWrite(asked);
-  // Marks that are hidden can still be taken away.
+  // After the company has switched marks off, they can still be removed.
   if (!write || (company.companyPolicy?.workLocationsOff && write.location)) return OFF;
   const { today } = memberTime(company, me, hub.world.now());
   const refusal = workLocationRefusal(write, workLocationWindow(today, horizonOf(company)));

@@ -176,7 +176,7 @@ export const aiRequestText = (name: string): string => `${name} wants to use AI 
 export const aiRequestPreview = (heldCount = 0): string =>
   heldCount > 0 ? AI_REQUEST_HELD_PREVIEW : AI_REQUEST_PREVIEW;
 
-/** What waits for an answer to the request; none when nothing does. */
+/** A line about the messages that wait for the person's answer; undefined when there are none. */
 export function aiHeldLine(name: string, heldCount = 0, dropsAt?: number): string | undefined {
   if (heldCount <= 0) return undefined;
   const one = heldCount === 1;

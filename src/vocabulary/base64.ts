@@ -6,7 +6,7 @@ export function bytesToBase64(bytes: Uint8Array): string {
   return btoa(binary);
 }
 
-/** None for what is not base64; padding may be missing, white space may not occur. */
+/** Returns undefined for text that isn't base64. Padding may be missing; white space is refused. */
 export function base64ToBytes(text: unknown): Uint8Array<ArrayBuffer> | undefined {
   if (typeof text !== 'string') return undefined;
   const digits = text.replace(/=+$/, '');

@@ -12,7 +12,7 @@ it('writes durations', () => {
   ]);
 });
 
-it('shows one call to both of its people', () => {
+it('describes a call as each of its two people sees it', () => {
   const show = (more: Partial<CallEvent>) => {
     const event = { callerId: 'ann', outcome: 'answered', kind: 'video', durationSec: 0, ...more } as const;
     return ['ann', 'bob'].map((viewer) => {
@@ -36,7 +36,7 @@ it('shows one call to both of its people', () => {
   ]);
 });
 
-it('takes the first of the newest calls', () => {
+it('of several calls at the same time, the first counts as the newest', () => {
   const events = [
     { id: 'a', ts: 1 },
     { id: 'b', ts: 2 },

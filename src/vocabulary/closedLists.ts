@@ -1,4 +1,4 @@
-/** The value when the list has it, otherwise the fallback: how codes from a newer peer are read. */
+/** Returns the value if it is in the list, otherwise the fallback: a newer server or app may send unknown codes. */
 export function knownOf<T extends string, F = undefined>(
   list: readonly T[],
   value: unknown,

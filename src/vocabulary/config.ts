@@ -7,7 +7,7 @@ export interface StunServer {
   readonly urls: string;
 }
 
-// Missing altogether where no bundler runs.
+// `import.meta.env` is undefined where no bundler runs.
 const env: Partial<ImportMetaEnv> = import.meta.env ?? {};
 const builtInServer = env.VITE_SERVER_URL as string | undefined;
 
@@ -26,8 +26,8 @@ export const stunServersOf = (setting: string | undefined): readonly StunServer[
 export const STUN_SERVERS: readonly StunServer[] = stunServersOf(env.VITE_STUN_SERVERS as string | undefined);
 
 /**
- * The server used until the person picks another. It settles when the entry calls `setPageAddress`,
- * so read it when it is needed and keep no copy at import.
+ * The server used until the person picks another. The app's entry sets it through `setPageAddress`, so read it when it
+ * is needed instead of copying it at import.
  */
 export let DEFAULT_SERVER_URL: string = builtInServer || 'ws://localhost:8080';
 

@@ -1,4 +1,4 @@
-/** The fields without those that hold nothing, as frames and records leave them out. */
+/** Drops the fields that are undefined, as frames and records leave them out. */
 export function given<T extends object>(fields: T): T {
   return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as T;
 }

@@ -1,4 +1,4 @@
 import { randomUuid } from '../platform/random';
 
-/** A new id that nobody can guess or meet twice. */
+/** A new random id: unique, and impossible to guess. */
 export const newId = (): string => randomUuid();

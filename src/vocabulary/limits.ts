@@ -8,33 +8,25 @@ export const MAX_TEXT_LEN = 2000;
 export const MAX_LONG_TEXT_LEN = 50_000;
 /** Largest gateway frame the client writes, in UTF-8 bytes of its JSON text. */
 export const MAX_FRAME_BYTES = 524_288;
-/** Most media attachments in one message. */
 export const MAX_MEDIA_ATTACHMENTS_PER_MSG = 10;
 /** Most attachments one message may carry on the wire. */
 export const MAX_MEDIA_ATTACHMENTS_ON_WIRE = 40;
-/** Most entries kept in the saved gateway outbox. */
 const MAX_PERSISTED_OUTBOX = 200;
 
 // Search.
 
-/** Longest message-search query. */
 export const MAX_SEARCH_QUERY_LEN = 128;
-/** Shortest message-search query. */
 export const MIN_SEARCH_QUERY_LEN = 2;
 
 // People: names, handles, profiles and reports.
 
-/** Shortest display name. */
 export const MIN_DISPLAY_NAME_LEN = 2;
-/** Longest display name. */
 export const MAX_DISPLAY_NAME_LEN = 32;
 /** Digits of the #number of a handle. */
 export const DISCRIMINATOR_LEN = 4;
 /** Longest handle accepted from a friend link. */
 export const MAX_HANDLE_INPUT_LEN = 64;
-/** Longest profile bio. */
 export const MAX_BIO_LEN = 300;
-/** Longest custom-status text. */
 export const MAX_CUSTOM_STATUS_LEN = 64;
 /** Latest expiry of a custom status, counted from now; 400 days. */
 export const MAX_CUSTOM_STATUS_EXPIRY_MS = 34_560_000_000;
@@ -44,59 +36,44 @@ export const MAX_AVATAR_BYTES = 524_288;
 export const MAX_REPORT_LEN = 1000;
 /** Least time between two changes of display name or #number; 30 days. */
 export const IDENTITY_CHANGE_COOLDOWN_MS = 2_592_000_000;
-/** The same wait in days, for texts. */
+/** `IDENTITY_CHANGE_COOLDOWN_MS` in days, for texts. */
 export const IDENTITY_CHANGE_COOLDOWN_DAYS = 30;
-/** Refusal shown when the name or #number changed too recently. */
 export const IDENTITY_TOO_SOON_MESSAGE = `You can only change your name or #number once every ${IDENTITY_CHANGE_COOLDOWN_DAYS} days.`;
 
 // Accounts.
 
-/** Shortest password. */
 export const MIN_PASSWORD_LEN = 8;
-/** Longest password. */
 export const MAX_PASSWORD_LEN = 200;
-/** Longest e-mail address. */
 export const MAX_EMAIL_LEN = 200;
 /** Longest account invite (sign-up) code. */
 export const MAX_ACCOUNT_INVITE_CODE_LEN = 32;
 
 // Groups, communities, roles and channels.
 
-/** Longest group name. */
 export const MAX_GROUP_NAME_LEN = 64;
-/** Longest community name. */
 export const MAX_COMMUNITY_NAME_LEN = 64;
-/** Longest role name. */
 export const MAX_ROLE_NAME_LEN = 64;
-/** Most roles in one community. */
 export const MAX_ROLES_PER_COMMUNITY = 25;
 /** Longest job title of a member. */
 export const MAX_POSITION_TITLE_LEN = 64;
 /** Longest department of a member. */
 export const MAX_POSITION_DEPARTMENT_LEN = 48;
-/** Longest channel name. */
 export const MAX_CHANNEL_NAME_LEN = 64;
-/** Longest channel topic. */
 export const MAX_CHANNEL_TOPIC_LEN = 256;
 
 // AI access, bots and slash commands.
 
-/** Longest name of an AI access token. */
 export const MAX_AI_TOKEN_NAME_LEN = 32;
 /** Most friends or places in the scope of one AI access token. */
 export const MAX_AI_SCOPE_TARGETS = 50;
 /** Longest slash-command name (lower-case letters, digits, "_" and "-"). */
 export const MAX_BOT_COMMAND_NAME_LEN = 32;
-/** Longest text argument of a slash command. */
 export const MAX_COMMAND_ARG_TEXT_LEN = 1000;
 
 // Events and calls.
 
-/** Longest event title. */
 export const MAX_EVENT_TITLE_LEN = 128;
-/** Longest event description. */
 export const MAX_EVENT_DESCRIPTION_LEN = 600;
-/** Most people invited to one event. */
 export const MAX_EVENT_INVITEES = 50;
 /** Most community ids named in one partial "my-events-req" (the retry for some communities only). */
 export const MY_EVENTS_RETRY_MAX = 100;
@@ -133,7 +110,6 @@ export const MAX_P2P_FILE_BYTES = 4_294_967_296;
 export const MOBILE_FILE_SEND_MAX_BYTES = 67_108_864;
 /** Longest voice note; 15 minutes. */
 export const VOICE_NOTE_MAX_MS = 900_000;
-/** Longest video note. */
 export const VIDEO_NOTE_MAX_MS = 60_000;
 /** Largest voice note; 16 MiB. */
 export const MAX_VOICE_NOTE_BYTES = 16_777_216;
@@ -150,13 +126,11 @@ export const MEDIA_DIRECT_REPEAT_META_MS = 1000;
 
 // Working time, schedules and working rules (company communities).
 
-/** Most working-time blocks in one day. */
 export const MAX_BLOCKS_PER_DAY = 6;
 /** Most contracted minutes in a week; 7 days. */
 export const MAX_CONTRACTED_WEEKLY_MINUTES = 10_080;
 /** Most days one schedule change may cover. */
 export const MAX_CHANGE_DAYS = 14;
-/** Longest note on a schedule or hours change. */
 export const MAX_SCHEDULE_NOTE_LEN = 300;
 /** Most working minutes on one day in a member's own hours change; 12 hours. */
 export const MAX_SELF_DAY_MINUTES = 720;
@@ -174,24 +148,18 @@ export const RECENT_CORRECTIONS_DAYS = 90;
 export const MAX_RECENT_CORRECTIONS_LISTED = 100;
 /** Longest range of one hours-deviation query. */
 export const MAX_DEVIATION_RANGE_DAYS = 400;
-/** Most working-rule sets in one community. */
 export const MAX_WORKING_RULE_SETS_PER_COMMUNITY = 20;
-/** Longest name of a working-rule set. */
 export const MAX_WORKING_RULES_NAME_LEN = 40;
-/** Most time blocks per day in a working-rule set. */
 export const MAX_WORKING_RULE_BLOCKS_PER_DAY = 6;
 
 // Leave.
 
-/** Longest name of a leave type. */
 export const MAX_LEAVE_TYPE_NAME_LEN = 40;
 /** Largest leave entitlement; 366 days. */
 export const MAX_LEAVE_ENTITLEMENT_MINUTES = 527_040;
-/** Most days one leave request may cover. */
 export const MAX_LEAVE_REQUEST_DAYS = 92;
 /** Longest range of one team-absence query. */
 export const MAX_TEAM_ABSENCE_RANGE_DAYS = 92;
-/** Most pending leave requests of one member. */
 export const MAX_PENDING_LEAVE_REQUESTS_PER_MEMBER = 5;
 /** Most approved leave entries listed for the people who run HR. */
 export const MAX_HR_APPROVED_LEAVE_LISTED = 20;
@@ -201,18 +169,13 @@ export const LEAVE_CARRY_CAP_MAX_MINUTES = 120_000;
 export const LEAVE_CARRY_EXPIRY_MAX_MONTHS = 12;
 /** Latest expiry of extra carried-over leave, months (at least 1). */
 export const LEAVE_CARRY_EXTRA_EXPIRY_MAX_MONTHS = 120;
-/** Most leave payouts per member and year. */
 export const MAX_LEAVE_PAYOUTS_PER_MEMBER_YEAR = 50;
 
 // Holidays.
 
-/** Most holiday calendars in one community. */
 export const MAX_HOLIDAY_CALENDARS_PER_COMMUNITY = 10;
-/** Most holiday rules in one calendar. */
 export const MAX_HOLIDAY_RULES_PER_CALENDAR = 80;
-/** Longest holiday-calendar name. */
 export const MAX_HOLIDAY_CALENDAR_NAME_LEN = 40;
-/** Longest holiday name. */
 export const MAX_HOLIDAY_NAME_LEN = 60;
 
 // Work locations.
@@ -225,9 +188,7 @@ export const MAX_WORK_LOCATION_SET_DAYS = 92;
 export const MAX_WORK_LOCATION_RANGE_DAYS = 42;
 /** Longest free-text work place. */
 export const MAX_WORK_PLACE_LEN = 60;
-/** Longest office name. */
 export const MAX_WORK_OFFICE_NAME_LEN = 40;
-/** Most offices in one community. */
 export const MAX_WORK_OFFICES_PER_COMMUNITY = 20;
 /** Most marks in a usual week of work locations. */
 export const MAX_WORK_PATTERN_ENTRIES = 14;

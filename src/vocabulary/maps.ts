@@ -1,5 +1,5 @@
-// Changes to immutable maps and sets. Each gives the very same map back when nothing changed, so that
-// whoever compares by identity draws nothing again.
+// Changes to immutable maps and sets. Each function returns the same object when nothing changed, so that components
+// that compare by identity don't render again.
 
 export function withKey<K, V>(map: ReadonlyMap<K, V>, key: K, value: V): ReadonlyMap<K, V> {
   if (Object.is(map.get(key), value) && map.has(key)) return map;
@@ -41,7 +41,7 @@ export function pruneWhere<K, V>(
   return next ?? map;
 }
 
-/** Puts an entry at the newest place of a memory that may hold so many; the oldest make room. */
+/** Adds an entry as the newest of a map that holds at most `most`; the oldest entries are dropped. */
 export function remember<K, V>(memory: Map<K, V>, key: K, value: V, most: number): void {
   memory.delete(key);
   memory.set(key, value);

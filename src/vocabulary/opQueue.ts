@@ -1,6 +1,6 @@
 /** Runs operations one after another. */
 export type OpQueue = {
-  /** Settles with the operation; a failure is logged, answers undefined and lets the chain go on. */
+  /** Resolves with the operation's result. A failure is logged and gives undefined; later operations still run. */
   run<T>(operation: () => T | Promise<T>): Promise<T | undefined>;
   /** Resolves when everything queued so far is done. */
   idle(): Promise<void>;

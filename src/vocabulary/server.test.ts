@@ -7,7 +7,7 @@ test('the HTTP address follows from the gateway address', () => {
   expect(httpBase('wss://chat.example/')).toBe('https://chat.example');
 });
 
-test('private hosts are told by the whole name', () => {
+test('private hosts are recognised by their whole name', () => {
   const local = ['localhost', '::1', '[::1]', '172.16.0.1', '172.31.255.255', '192.168.1.2', '10.1.2.3'];
   const open = ['172.32.0.1', '192.169.0.1', '10.0.0', '10.0.0.1.example', 'a10.0.0.1', 'localhost.example'];
   expect(local.filter((host) => !isLocalOrPrivateHost(host))).toEqual([]);

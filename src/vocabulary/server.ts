@@ -15,7 +15,7 @@ export const isLoopbackHost = (host: string): boolean => LOOPBACK_HOSTS.includes
 export const isLocalOrPrivateHost = (host: string): boolean =>
   isLoopbackHost(host) || PRIVATE_HOST.test(host);
 
-/** What is wrong with a server address that somebody typed; none when it can be used. */
+/** What is wrong with a typed server address; undefined when it can be used. */
 export function validateServerUrl(text: string): string | undefined {
   const trimmed = text.trim();
   if (trimmed === '') return 'Enter a server URL.';
@@ -30,8 +30,8 @@ export function validateServerUrl(text: string): string | undefined {
 }
 
 /**
- * A server's address as it is kept and used: the scheme, host, port and path of what was typed, scanned or
- * stored, and nothing else, so that everybody reads the same server from it. Null when it can't be used.
+ * Reduces a typed, scanned or stored server address to its scheme, host, port and path: nothing else in it can then
+ * make it look like another server. Null when it can't be used.
  */
 export function serverUrlOf(text: string): string | null {
   const url = validateServerUrl(text) === undefined && parseUrl(text.trim());
@@ -46,8 +46,8 @@ const originOf = (serverUrl: string): string => {
 const DATA_PICTURE = /^data:image\/[\w.+-]+;base64,[\w+/]*={0,2}$/i;
 
 /**
- * The address to load a picture from. Media load from the account's own server only, so that nobody can make the app
- * call elsewhere; null for any other address. It may stand in a style: no sign of it ends a quoted text there.
+ * The address to load a picture from. Media load only from the account's own server, so that nobody can make the app
+ * contact another one; null for any other address. The result is safe inside quotes in a style.
  */
 export function allowedMediaUrl(address: string, serverUrl: string): string | null {
   if (DATA_PICTURE.test(address)) return address;

@@ -34,22 +34,24 @@ export function textOverReason(budget: TextBudget): string | undefined {
     : `Too long by ${plural(budget.over, 'character')} — shorten it to send`;
 }
 
-/** Letters and marks of the scripts that run from right to left, or the first half of one. */
+/** Letters and marks of right-to-left scripts, or the high surrogate of one. */
 const RIGHT_TO_LEFT =
   /[\u0590-\u08ff\u200f\u202b\u202e\u2067\ufb1d-\ufdff\ufe70-\ufefc\ud802\ud803\ud83a\ud83b]/;
 
-/** Whether some of the text does. */
+/** Whether the text contains letters of a right-to-left script. */
 export const readsFromTheRight = (text: string): boolean => RIGHT_TO_LEFT.test(text);
 
 /**
- * The letters of scripts that set no blanks between words, or add endings to them: for a class of a regular expression
- * with the flag "u".
+ * Letters of scripts that write words without spaces, or attach endings to them; for a character class of a regular
+ * expression with the flag "u".
  */
 export const UNSPACED_LETTERS = ['Han', 'Hira', 'Kana', 'Hang', 'Thai', 'Lao', 'Khmr', 'Mymr']
   .map((script) => `\\p{scx=${script}}`)
   .join('');
 
-/** For a search: "What’s new", "what's new" and "WHATS NEW" are one, and so are "café" and "cafe", "Işıl" and "ısil". */
+/**
+ * Makes texts comparable in a search: "What’s new" equals "WHATS NEW", "café" equals "cafe", and "Işıl" equals "ısil".
+ */
 export const fold = (text: string): string =>
   text
     .toLowerCase()
@@ -59,10 +61,10 @@ export const fold = (text: string): string =>
 
 const isDigit = (code: number) => /\p{Nd}/u.test(String.fromCodePoint(code));
 
-/** Digits as any keyboard writes them become 0 to 9. */
+/** Replaces the digits of any script with 0 to 9. */
 export const plainDigits = (text: string): string =>
   text.replace(/\p{Nd}/gu, (digit) => {
-    // Each script has its ten in a row, beginning with the nought.
+    // Each script has its ten digits in a row, beginning with zero.
     const code = digit.codePointAt(0)!;
     let before = 0;
     while (isDigit(code - before - 1)) before++;
@@ -72,13 +74,16 @@ export const plainDigits = (text: string): string =>
 const BLANK = '[\\s\\u0085\\u115f\\u1160\\u2800\\u3164\\uffa0]';
 const GAP = new RegExp(`${BLANK}(?:\\p{Cf}*${BLANK})*`, 'gu');
 
-/** Breaks and rows of blanks become one blank, so that nothing in the text can begin a line and pass for another's. */
+/**
+ * Replaces line breaks and runs of spaces with one space, so that no part of the text can pass for a line by somebody
+ * else.
+ */
 export const oneLine = (text: string): string => text.replace(GAP, ' ');
 
 const isHighSurrogate = (unit: number) => unit >= 0xd800 && unit <= 0xdbff;
 const isLowSurrogate = (unit: number) => unit >= 0xdc00 && unit <= 0xdfff;
 
-/** The nearest place at or before `wantedEnd` where a cut leaves no half character at the end. */
+/** The nearest position at or before `wantedEnd` that doesn't split a surrogate pair. */
 export function surrogateSafeEnd(text: string, wantedEnd: number): number {
   const end = Math.min(Math.max(wantedEnd, 0), text.length);
   return end > 0 && isHighSurrogate(text.charCodeAt(end - 1)) ? end - 1 : end;

@@ -19,7 +19,7 @@ export interface BotCommandOption {
 export interface BotCommand {
   readonly name: string;
   readonly description: string;
-  /** In the order of the arguments. */
+  /** In the order in which the command takes its arguments. */
   readonly options?: readonly BotCommandOption[];
 }
 
@@ -91,7 +91,7 @@ const NUMBER = /^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i;
 const YES = ['true', 'yes', 'on', 'y', '1'];
 const NO = ['false', 'no', 'off', 'n', '0'];
 
-/** Reads what a person typed for an option. An option of an unknown type refuses everything. */
+/** Parses the text that a person typed for an option. An option of an unknown type refuses everything. */
 export function coerceArg(option: BotCommandOption, typed: string): ArgResult {
   const { name } = option;
   const text = typed.trim();
@@ -142,7 +142,7 @@ function isOfType(type: string, value: ArgValue): boolean {
   }
 }
 
-/** Checks the arguments of a command and puts them into its own order. */
+/** Checks the given arguments and returns them in the order of the command's options. */
 export function validateCommandArgs(command: BotCommand, given: readonly CommandArg[]): CommandArgsResult {
   const options = command.options ?? [];
   const values = new Map<string, ArgValue>();
@@ -177,7 +177,7 @@ export function spellArgValue(value: ArgValue): string {
   return text === '' || /[\s"]/.test(text) ? `"${text.replaceAll('"', "'")}"` : text;
 }
 
-/** How a bot's answer names the command that it answers. */
+/** A command with its arguments as text, such as `/roll sides:6`; shown with the bot's answer. */
 export const formatInvocation = (command: string, args: readonly CommandArg[] = []): string =>
   [`/${command}`, ...args.map((a) => `${a.name}:${spellArgValue(a.value)}`)].join(' ');
 
@@ -193,7 +193,7 @@ const COMMAND_FAILURE_CODES = [
   'no-reply',
 ] as const;
 
-/** The last two are this device's own findings, the others the server's. */
+/** "offline" and "no-reply" are found out by this device; the server sends the other codes. */
 export type CommandFailureCode = (typeof COMMAND_FAILURE_CODES)[number];
 
 export function commandFailureLabel(

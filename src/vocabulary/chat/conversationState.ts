@@ -1,5 +1,5 @@
-// How messages, edits, pins and read marks change what is held of a conversation. Every function
-// gives the very object back that it got when nothing changed.
+// How messages, edits, pins and read marks change the state of a conversation. Every function returns the same object
+// when nothing changed.
 import type { Community } from '../community/communities';
 import { pruneWhere, withKey, withoutKey } from '../maps';
 import type { ChatMessage, Mention } from './messages';
@@ -46,11 +46,11 @@ function withMentionCount(counts: CountMap, key: string, count: number): CountMa
   return count > 0 ? withKey(counts, key, count) : withoutKey(counts, key);
 }
 
-/** Takes a count that the server gives, but never raises ours by it. */
+/** Applies a count from the server only when it is lower than ours. */
 export const lowerCount = (counts: CountMap, key: string, count: number | undefined): CountMap =>
   count === undefined || count >= (counts.get(key) ?? 0) ? counts : withMentionCount(counts, key, count);
 
-/** What is left unread after another of my devices has read. */
+/** The unread counts that remain after another of my devices has read the conversation. */
 export function badgesAfterRead(answer: { readonly unread?: number; readonly mentionUnread?: number }): {
   unread: number;
   mention: number;
@@ -94,7 +94,10 @@ export function applyPinnedDelta(
   );
 }
 
-/** `loaded` is the message with its new pin; without it the list waits for its next full answer. */
+/**
+ * `loaded` is the message with its new pin. Without it, the list stays as it is until the server sends the whole list
+ * again.
+ */
 export function applyPinsListDelta(
   pins: readonly ChatMessage[],
   messageId: string,
@@ -116,7 +119,10 @@ interface PeekAnswer {
   readonly lockedUntil?: number;
 }
 
-/** Drops what invites to a lost community answered its member: whoever was removed may be kept out. */
+/**
+ * Drops the cached previews of invites to a community that the account has lost: a removed member may be locked out,
+ * and the preview would still offer to join.
+ */
 export const withoutMemberPreviews = <P extends PeekAnswer>(
   previews: ReadonlyMap<string, P>,
   isLost: (communityId: string) => boolean,

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { decodeSlot, isValidDiceValue, matchDiceEmoji } from './dice';
 
-it('reads throws', () => {
+it('recognises dice emoji and decodes slot values', () => {
   expect([' ⚽\uFE0F ', '🎲🎲', '🎲'].map(matchDiceEmoji)).toEqual(['soccer', undefined, 'die']);
   expect([1, 22, 64].map(decodeSlot)).toEqual([
     [0, 0, 0],

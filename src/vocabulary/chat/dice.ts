@@ -32,7 +32,7 @@ export const DICE_KIND_LABEL: Record<DiceKind, string> = {
   slot: 'slot spin',
 };
 
-/** Younger than this, a throw is played instead of shown at rest. */
+/** A throw younger than this plays its animation; an older one shows its result at once. */
 export const DICE_FRESH_MS = 12_000;
 
 const SLOT_SYMBOLS = 4;

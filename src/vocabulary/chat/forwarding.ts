@@ -16,15 +16,15 @@ import { type FormatBytes, mediaUploadRefusedText, storageUsedSuffix } from '../
 
 export interface ForwardLoad<Item> {
   readonly outcome: MediaOutcome;
-  /** The prepared upload, with "ready". */
+  /** The prepared upload; set when `outcome` is "ready". */
   readonly item?: Item;
 }
 
 export interface ForwardPlanInput<Item> {
   readonly attachments: readonly Attachment[];
-  /** Retention tiers apply to the target. */
+  /** The target offers different retention times for attachments. */
   readonly tiered: boolean;
-  /** Direct only is available for the target. */
+  /** The target can receive attachments directly from phone to phone, without a copy on the server. */
   readonly direct?: boolean;
   readonly choice?: RetentionPick;
   /** "wait" stops the forward while attachments are still loading; otherwise it goes without them. */
@@ -40,7 +40,7 @@ export type ForwardPlan<Item> =
       /** The source attachments that `items` stand for, in the same order. */
       readonly carried: readonly Attachment[];
       readonly dropped: number;
-      /** Of the dropped ones, those that the target can't keep as briefly as one day. */
+      /** How many of the dropped attachments may be kept for one day only, which the target doesn't offer. */
       readonly oneDayBlocked: number;
       readonly retention?: RetentionPick;
     };
@@ -76,7 +76,7 @@ export async function planForwardMedia<Item>(input: ForwardPlanInput<Item>): Pro
     return direct || !isDirectAttachment(att);
   });
 
-  // Asynchronous, so that a load that throws at once fails like any other.
+  // `async`, so that a load that throws synchronously is a rejection like any other.
   const loads = await Promise.allSettled(candidates.map(async (att) => load(att)));
   const items: Item[] = [];
   const carried: Attachment[] = [];
@@ -113,7 +113,7 @@ export const forwardWaitingText = (n: number): string =>
     ? "One attachment isn't on this device yet and couldn't be loaded just now."
     : `${n} attachments aren't on this device yet and couldn't be loaded just now.`;
 
-/** The note under the forward's preview, when the message does not travel whole. */
+/** The note under the preview of a forward that leaves attachments out. */
 export function forwardImagesNote(message: {
   readonly carries: boolean;
   readonly priorDropped: number;
@@ -155,13 +155,13 @@ export function forwardUploadFailedText(
   }
 }
 
-/** For a re-upload that the server did not take for one day. */
+/** Shown when the server didn't accept a retention of one day for an attachment that is uploaded again. */
 export const forwardOneDayGrantText = (n: number): string =>
   n === 1
     ? "This attachment was sent to be kept for 1 day, and this device can't send it that way yet. Try again in a moment."
     : "These attachments were sent to be kept for 1 day, and this device can't send them that way yet. Try again in a moment.";
 
-/** For a message without text whose attachments all stay behind. */
+/** Shown when nothing is left to forward: a message without text, none of whose attachments can go along. */
 export function forwardNothingLeftText(n: number, oneDayBlocked: number): string {
   if (oneDayBlocked > 0) {
     return n === 1

@@ -15,7 +15,7 @@ interface Message {
 const at = (...times: number[]): Message[] => times.map((ts) => ({ id: `m${ts}`, ts }));
 const loaded = at(10, 20, 30);
 
-describe('a page joins what is loaded', () => {
+describe('a history page merged into the loaded window', () => {
   it.each<[string, PageContext<Message>, HistoryPage<Message>, times: number[], flags: [boolean, boolean]]>([
     [
       'where it overlaps',
@@ -84,19 +84,19 @@ test.each<[string, HistoryPage<Message>, left: number[]]>([
   ['for the whole conversation when it is empty', { messages: [] }, [40]],
   ['up to where it was asked for', { messages: at(10), before: 30, hasMore: true }, [10, 30, 40]],
   ['for nothing after what it was asked for', { messages: [], before: 20 }, [20, 30, 40]],
-])('a page speaks %s, but never of what came live since', (_, page, left) => {
+])('a history page speaks %s, but never for messages that came live since', (_, page, left) => {
   const window = [...loaded, ...at(40)];
   const { messages, gone } = mergeHistoryPage({ messages: window, isNews: ({ ts }) => ts === 40 }, page);
   expect(messages.map((m) => m.ts)).toEqual(left);
   expect(gone).toEqual(window.filter((m) => !left.includes(m.ts)));
 });
 
-test('a page that says what is known changes nothing', () => {
+test('a history page without anything new changes nothing', () => {
   const { messages } = mergeHistoryPage({ messages: loaded }, { messages: at(20, 30), hasMore: true });
   expect(messages).toBe(loaded);
 });
 
-test('what lies before a forgotten cut has to go', () => {
+test('messages before a forgotten cut are dropped', () => {
   let cuts: readonly number[] = [];
   for (let ts = 1; ts <= MAX_RESYNC_CUTS; ts++) {
     cuts = pushResyncCut(cuts, ts).cuts;

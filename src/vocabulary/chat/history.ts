@@ -19,20 +19,26 @@ interface HistoryWindow<M extends Dated> {
   /** In ascending `ts`. */
   readonly messages: readonly M[];
   readonly hasMore: boolean;
-  /** True while the window is parked away from the present. */
+  /** True while the window shows older history and newer messages are not loaded. */
   readonly hasMoreNewer: boolean;
 }
 
-/** What a window was before a page comes, and what has happened to it since it was loaded. */
+/** The loaded window that a page is merged into, and what has happened since it was loaded. */
 export interface PageContext<M extends Dated> extends Partial<HistoryWindow<M>> {
-  /** Where the window ended each time the line was lost: a page that starts after one may hide a gap. */
+  /**
+   * The `ts` of the window's end each time the connection was lost. Between a cut and a page that starts after it,
+   * messages may be missing.
+   */
   readonly cuts?: readonly number[];
-  /** Whether a message came live, so that the page may have been read before it was stored. */
+  /**
+   * True for a message that came live: the server may have read the page before it stored the message, so a page
+   * without it doesn't mean that it was deleted.
+   */
   readonly isNews?: (message: M) => boolean;
 }
 
 export interface MergedHistory<M extends Dated> extends HistoryWindow<M> {
-  /** What was loaded and is no longer there. */
+  /** Loaded messages that the page shows to be deleted. */
   readonly gone: readonly M[];
 }
 
@@ -43,17 +49,17 @@ const byTs = (a: Dated, b: Dated) => a.ts - b.ts;
 const sorted = <M extends Dated>(messages: readonly M[]): readonly M[] =>
   messages.every((m, at) => at === 0 || messages[at - 1]!.ts <= m.ts) ? messages : [...messages].sort(byTs);
 
-/** How far back a page speaks for the conversation: what it doesn't hold from then on isn't there. */
+/** The `ts` from which the page is complete: a loaded message from then on that isn't in the page was deleted. */
 export function pageReachesBackTo({ messages, hasMore }: HistoryPage<Dated>): number {
   if (!hasMore) return Number.NEGATIVE_INFINITY;
   return messages.reduce((oldest, m) => Math.min(oldest, m.ts), Number.POSITIVE_INFINITY);
 }
 
-/** The very same object for a message that has not changed, so that no screen draws it again. */
+/** Keeps the old object of a message that hasn't changed, so that no screen renders it again. */
 const asHeld = <M extends Dated>(message: M, held: M | undefined): M =>
   held && JSON.stringify(held) === JSON.stringify(message) ? held : message;
 
-/** Joins a page to a window in ascending `ts`; only where their times overlap is anything looked for. */
+/** Merges a page into a window, in ascending `ts`. Only the stretch where their times overlap is compared. */
 function join<M extends Dated>(
   window: readonly M[],
   page: HistoryPage<M>,
@@ -68,7 +74,7 @@ function join<M extends Dated>(
   const ids = new Set(inPage.map((m) => m.id));
   const held = new Map(window.slice(start).map((m) => [m.id, m]));
   const missing = window.slice(start, Math.max(start, end)).filter((m) => !ids.has(m.id));
-  // Of several messages at one time, a page may begin in the middle.
+  // Several messages can have the same `ts`, and the page may begin between them.
   const stays = new Set(missing.filter((m) => m.ts === from || (isNews(m) && m.ts > pageEnd)));
   const messages = sorted([
     ...window.slice(0, start),
@@ -80,7 +86,9 @@ function join<M extends Dated>(
   return { messages: isSame ? window : messages, gone: missing.filter((m) => !stays.has(m)) };
 }
 
-/** After which message something is missing between a loaded window and the newest page. */
+/**
+ * The `ts` after which messages may be missing between the loaded window and the newest page; undefined without a gap.
+ */
 export function gapCut(
   loaded: readonly Dated[],
   page: HistoryPage<Dated>,
@@ -106,7 +114,7 @@ export function mergeHistoryPage<M extends Dated>(
     const newer = window.filter((m) => m.ts > cut);
     return { ...join(newer, page, isNews), hasMore: pageHasMore, hasMoreNewer: false };
   }
-  // A page that ends inside the window says nothing about what lies before the window.
+  // A page that doesn't reach back to the start of the window says nothing about older messages.
   const reachesStart = window.length === 0 || pageReachesBackTo(page) <= window[0]!.ts;
   return {
     ...join(window, page, isNews),
@@ -116,8 +124,8 @@ export function mergeHistoryPage<M extends Dated>(
 }
 
 /**
- * Notes where a loaded window ends now. Past the most cuts the oldest is forgotten, and with it the gap it stood for:
- * what is loaded up to `dropUpTo` can't stay then.
+ * Adds the end of the loaded window to the cuts. Beyond `MAX_RESYNC_CUTS` the oldest cut is forgotten, and a gap there
+ * would go unnoticed: the caller then drops the loaded messages up to `dropUpTo`.
  */
 export function pushResyncCut(
   cuts: readonly number[],

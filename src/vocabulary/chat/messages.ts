@@ -29,7 +29,7 @@ export interface ForwardRecord {
   readonly droppedAttachments?: number;
 }
 
-/** What a forwarded send names as its source. */
+/** The original of a forwarded message: its conversation (`ref`) and its id. */
 interface ForwardOf {
   readonly ref: string;
   readonly messageId: string;
@@ -67,16 +67,16 @@ export interface ChatMessage {
   readonly ai?: { readonly tokenName: string };
   readonly dice?: { readonly kind: DiceKind; readonly value: number };
   readonly interaction?: CommandInteraction;
-  /** Deleted here, and the server couldn't hear of it yet. Never sent. */
+  /** The person deleted this message, but the server doesn't know yet. Local only, never sent. */
   readonly leaving?: true;
   /** Present on a secret direct message only; such messages belong to the secret threads. */
   readonly envelope?: unknown;
 }
 
-/** The message that is being answered, as far as the composer shows it. */
+/** The message that the composer replies to. */
 export type ReplyTarget = Pick<ChatMessage, 'id' | 'ts' | 'fromUserId' | 'fromKind' | 'body'>;
 
-/** What the composer sends along with a text, field for field as the frame carries it. */
+/** Fields that are sent along with a text, named as in the frame. */
 export interface SendExtras {
   readonly replyToId?: string;
   readonly mentions?: readonly Mention[];

@@ -6,12 +6,14 @@ export interface Frame {
   readonly [field: string]: unknown;
 }
 
-/** A frame that waits until the connection is authenticated again, or a text whose fate is open. */
+/**
+ * A frame that waits until the connection is authenticated again, or a message that the server hasn't confirmed yet.
+ */
 export interface OutboxEntry {
   readonly msg: Frame;
   readonly queuedAt: number;
-  /** When the text was last written. Nobody knows yet whether it has arrived. */
+  /** When the message was last written to the socket. It may or may not have arrived. */
   readonly writtenAt?: number;
-  /** Why the text doesn't go out by itself any more. */
+  /** Set once sending has failed; the message isn't sent again automatically. */
   readonly failed?: SendFailureReason;
 }

@@ -67,7 +67,7 @@ describe('rows that come back from the outbox', () => {
   });
 });
 
-describe('settling', () => {
+describe('settling pending rows', () => {
   it('settles a send whose echo was lost from the page that holds its message', () => {
     const rows = [row('a', { failed: 'timeout' }), row('b')];
     const page = [
@@ -97,7 +97,7 @@ describe('settling', () => {
   });
 });
 
-it('lets a request from the future be repeated', () => {
+it('a request whose time lies in the future does not block a repeat', () => {
   expect([undefined, 101, 100, 91, 90].map((at) => requestStillPending(at, 100, 10))).toEqual([
     false,
     false,

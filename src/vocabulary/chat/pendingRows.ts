@@ -1,5 +1,5 @@
-// Sends that the server has not confirmed yet, as rows of their thread. Every function that
-// changes rows gives the same object back when there was nothing to change.
+// Messages that the server has not confirmed yet, as rows of their thread. Every function that changes rows returns the
+// same object when nothing changed.
 import { withKey, withoutKey } from '../maps';
 import type { ChatMessage } from './messages';
 import type { Frame, OutboxEntry } from './outbox';
@@ -29,18 +29,18 @@ export type PendingStatus = 'sent' | 'failed' | 'sending';
 
 const PENDING_ID_PREFIX = 'pending:';
 export const WAITING_FOR_CONNECTION = 'Waiting for connection…';
-/** Of what the person does without a connection, other than writing. */
+/** Shown for an action without a connection, other than sending a message. */
 export const HAPPENS_ONCE_ONLINE =
   'Waiting for the connection — this will happen once Rozerivu is back online.';
-/** Of what has waited for a day, or made room for something newer. */
+/** Shown when actions made offline were dropped: they had waited for a day, or the queue was full. */
 export const NEVER_HAPPENED =
   'Not all that you did without a connection could be kept. Check your last changes, and make them again.';
-/** Of what was under way as the line broke, and mustn't happen twice. */
+/** Shown when the connection broke during an action that must not be repeated automatically. */
 export const MAY_HAVE_HAPPENED =
   'The connection broke. Your last change may still have been saved — check before trying again.';
-/** Of a text that was on its way to somebody who is no friend any more, or to a group or channel that was left. */
+/** Shown when the conversation of an unsent message is gone: no longer friends, or the group or channel was left. */
 export const UNSENT_GONE = "Couldn't send — that conversation is no longer available";
-/** Beside a button that sends only while there is a connection. */
+/** Shown beside a button that sends only while there is a connection. */
 export const SEND_ONCE_ONLINE = 'Waiting for the connection — you can send once Rozerivu is back online.';
 
 export const DM_SEND_FAILURES: readonly SendFailureCode[] = [
@@ -70,7 +70,7 @@ export const pendingLabelWhileWaiting = (
   waiting: boolean,
 ): string => (waiting && row.status === 'sending' ? WAITING_FOR_CONNECTION : row.label);
 
-/** Pending rows sort after everything loaded, whatever the two clocks say. */
+/** Pending rows sort after all loaded messages, even when this device's clock is behind the server's. */
 export const pendingRowTs = (queuedAt: number, newestOtherTs?: number): number =>
   newestOtherTs === undefined ? queuedAt : Math.max(queuedAt, newestOtherTs + 1);
 
@@ -96,10 +96,9 @@ export function asSentRow(row: PendingSend, message: Pick<ChatMessage, 'id' | 't
 }
 
 /**
- * Settles the rows whose stored message stands in a history page. When the connection broke
- * between the storing and the echo, the page is the only word of it, and without this the row
- * would fail and a retry would post the message twice. Call it before merging each page, and
- * `retireSettledPending` after.
+ * Settles the rows whose stored message is in a history page. When the connection broke after the server stored a
+ * message but before its echo came, only the page tells that it arrived; without this the row would fail, and a retry
+ * would post the message twice. Call it before merging each page, and `retireSettledPending` after.
  */
 export function settlePendingByNonce(
   rows: readonly PendingSend[],
@@ -120,7 +119,7 @@ export function settlePendingByNonce(
   return changed ? next : rows;
 }
 
-/** Drops the sent rows whose message is loaded, or lies before the newest page and so isn't coming. */
+/** Drops the sent rows whose message is loaded, or is older than the newest page and so won't be loaded. */
 export function retireSettledPending(
   rows: readonly PendingSend[],
   loadedIds: ReadonlySet<string>,
@@ -159,7 +158,7 @@ const isSendType = (type: string): type is SendFrameType => Object.hasOwn(CONVER
 export const confirmedNonce = ({ type, clientNonce }: Frame): string | undefined =>
   isSendType(type) && typeof clientNonce === 'string' && clientNonce !== '' ? clientNonce : undefined;
 
-/** Equal for the texts of one conversation, which have to arrive in their order. */
+/** A key shared by the messages of one conversation, which have to arrive in order. */
 export const sendPlace = (frame: Frame): string | undefined =>
   isSendType(frame.type) && confirmedNonce(frame) !== undefined
     ? `${frame.type} ${frame[CONVERSATION_FIELD[frame.type]]}`
@@ -183,7 +182,7 @@ function rowOfFrame({ msg, queuedAt, failed }: OutboxEntry, type: SendFrameType)
   };
 }
 
-/** Adds the sends of the outbox that have no row; `onExisting` says what becomes of a row that is there. */
+/** Adds a row for each message of the outbox that has none; `onExisting` changes the rows that are there. */
 function foldOutbox(
   rows: PendingRows,
   entries: readonly OutboxEntry[],
@@ -238,7 +237,7 @@ export const mergeRestoredPending = (
     (row) => row,
   );
 
-/** Shows the sends that the outbox gave up as failed, also those that had no row. */
+/** Marks the messages that the outbox has given up as failed, and adds a row for those without one. */
 export function markOutboxDropped(
   rows: PendingRows,
   entries: readonly OutboxEntry[],

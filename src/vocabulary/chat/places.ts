@@ -13,7 +13,7 @@ export type ConversationRef = `${'dm' | 'group' | 'chan'}:${string}`;
 export const refOf = ({ kind, id }: Pick<ChatPlace, 'kind' | 'id'>): ConversationRef =>
   `${kind === 'channel' ? 'chan' : kind}:${id}`;
 
-/** A frame that names a channel says of which community it is. */
+/** `communityId` is needed for a channel only; a frame that names a channel carries it. */
 export function placeOfRef(ref: ConversationRef, communityId = ''): ChatPlace {
   const [prefix] = ref.split(':', 1);
   const id = ref.slice(ref.indexOf(':') + 1);

@@ -9,7 +9,7 @@ export type PreviewKind = 'text' | 'attachment' | 'call';
 
 const MESSAGE_PREVIEW_LEN = 140;
 export const ATTACHMENT_PREVIEW = '📷 Attachment';
-/** Stands for what somebody wrote whom the person has blocked. */
+/** Shown in place of a message whose author the person has blocked. */
 export const BLOCKED_MESSAGE = 'Blocked message';
 export const HIDDEN_CONTENT_PREVIEW = 'New message';
 
@@ -25,7 +25,7 @@ const hasAttachments = (message: Previewed) => (message.attachments?.length ?? 0
 export const previewKindOfMessage = (message: Previewed): PreviewKind =>
   previewKindOf(message.body, hasAttachments(message), message.kind === 'call');
 
-/** `kind` may be one that a newer server gave; it reads as text. */
+/** An unknown `kind` from a newer server is treated as text. */
 export function previewBody(body: string, kind: string = 'text'): string {
   if (kind === 'call') return '';
   if (kind === 'attachment') return ATTACHMENT_PREVIEW;
@@ -35,7 +35,7 @@ export function previewBody(body: string, kind: string = 'text'): string {
 
 export function previewLine(body: string, kind: string = 'text', author?: string): string {
   if (kind === 'call') return author ? `${author} started a group call` : 'Started a group call';
-  // A sentence has an order of its own, whoever stands before it.
+  // The text keeps its own writing direction, whatever the direction of the name before it.
   const preview = withinLine(previewBody(body, kind));
   return preview && author ? `${author}: ${preview}` : preview;
 }

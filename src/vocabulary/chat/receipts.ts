@@ -9,9 +9,9 @@ export interface ReceiptInput {
   readonly myId: string | undefined;
   readonly readUpTo: number;
   readonly readAt?: number;
-  /** The thread shows older history. */
+  /** True while the thread shows older history. */
   readonly parked: boolean;
-  /** A later text of mine has not arrived: what stands under it would seem to speak of it. */
+  /** A later message of mine is still unsent: a receipt below it would seem to be about that message. */
   readonly unsentAfter: boolean;
 }
 

@@ -19,7 +19,7 @@ export const CHAT_REJECT_REASONS = [
   'too-long',
 ] as const;
 
-/** Why the whole text of a long message doesn't come; after "retry" the client asks again. */
+/** Why the server doesn't send the whole text of a long message; after "retry" the client asks again. */
 const MESSAGE_FULL_UNAVAILABLE_REASONS = ['unavailable', 'retry'] as const;
 
 export type MessageFullUnavailableReason = (typeof MESSAGE_FULL_UNAVAILABLE_REASONS)[number];

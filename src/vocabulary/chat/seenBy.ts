@@ -1,9 +1,9 @@
 import type { ChatMessage } from './messages';
 
-/** The rest of the readers shows as a count. */
+/** Readers beyond this number are shown as a count. */
 export const SEEN_BY_MAX_AVATARS = 8;
 
-/** Who has read up to the newest message, apart from me and its author. */
+/** The members who have read the newest message, without me and its author. */
 export function seenByMembers<M extends { readonly userId: string }>(
   newest: Pick<ChatMessage, 'ts' | 'fromUserId'> | undefined,
   members: readonly M[],
@@ -40,7 +40,7 @@ export function inLoadedWindow<R extends { readonly ts: number }>(
   );
 }
 
-/** Adds the keys of the rows that pass the test; a key once in never goes. */
+/** Adds the keys of the rows that pass the test. Keys are never removed. */
 export function latchedExemptions<R>(
   keys: ReadonlySet<string>,
   rows: readonly R[],

@@ -38,7 +38,7 @@ const failureOf = (code: string) =>
 export const dmFailureLabel = (code: SendFailureReason): string =>
   failureOf(code)?.label ?? "Couldn't send — the server refused this message";
 
-/** `notRetryable` is set for a send with attachments, which can't be offered again. */
+/** `notRetryable` is set for a message with attachments, which can't be sent again. */
 export const dmFailureRetryable = (code: SendFailureReason, notRetryable = false): boolean =>
   !notRetryable && failureOf(code)?.retryable === true;
 

@@ -1,10 +1,10 @@
-/** Stands where a text without markup would give away what a spoiler hides. */
+/** Replaces a spoiler where a text is shown without markup. */
 export const SPOILER_COPY = '[spoiler]';
 const MARK = '||';
 
 /**
- * Hides from the first spoiler mark to the last, with what stands between two spoilers: a mark inside code or
- * of another paragraph would pair up wrongly and uncover one. A cut may have taken the closing mark.
+ * Hides everything from the first spoiler mark to the last, even the text between two spoilers: a mark inside code or
+ * in another paragraph would pair up wrongly and uncover one. The closing mark may have been cut off.
  */
 export function coverSpoilers(text: string): string {
   const pieces = text.split(MARK);

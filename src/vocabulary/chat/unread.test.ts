@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { communityUnreadTotals, unreadBadgeText, unreadSpoken } from './unread';
 
-it('sums a community over its own channels and says so', () => {
+it('sums the unread messages of a community over its own channels', () => {
   const unread = new Map([
     ['a', 100],
     ['b', 50],

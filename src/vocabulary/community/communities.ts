@@ -12,7 +12,7 @@ export interface Channel {
   readonly topic?: string;
   /** Where the calls of a voice channel are held. */
   readonly roomId?: string;
-  /** The counts stand only in the whole list that follows a sign-in. */
+  /** Both counts are sent only in the whole list that follows a sign-in. */
   readonly unread?: number;
   readonly mentionUnread?: number;
 }
@@ -76,7 +76,7 @@ export interface ChannelRef {
   readonly channelId: string;
 }
 
-/** What an invite code opens, before one joins. */
+/** What the server tells about an invite code before one joins. */
 export interface InvitePreview {
   readonly code: string;
   readonly valid: boolean;
@@ -122,6 +122,6 @@ export interface CommunityEvent {
   readonly attendees?: readonly { readonly userId: string; readonly rsvp: Rsvp }[];
 }
 
-/** Told to whoever was in a channel that the account no longer has. */
+/** Shown to a person whose open channel has disappeared. */
 export const goneChannelText = (community: Community | undefined): string =>
   community ? 'This channel is gone.' : "You're no longer in this community.";

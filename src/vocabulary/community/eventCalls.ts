@@ -15,8 +15,8 @@ import type { CommunityEvent } from './communities';
 type EventTimes = Pick<CommunityEvent, 'startsAt' | 'endsAt' | 'allDay' | 'startDay' | 'endDay'>;
 
 /**
- * The phase of a running call that is bound to an event: bound, live, left by the event while the
- * member stayed, and gone on in another room.
+ * The phase of a running call that belongs to an event: `pending` until the event is first seen live, then `live`;
+ * `released` once the event is no longer live; `moved` when it is live again, as that call is held in another room.
  */
 export type EventCallPhase = 'pending' | 'live' | 'released' | 'moved';
 
@@ -30,7 +30,7 @@ export type EventRoomArrival = 'same-room' | 'busy' | 'switch' | 'enter' | 'back
 export const REJOIN_WHY = 'The call for this meeting has moved — rejoin to get back with everyone';
 export const JOINING_LABEL = 'Joining…';
 
-/** A date on the calendar rather than a meeting; it never offers a call. */
+/** True for an event that marks a date rather than a meeting; it never offers a call. */
 export const isEventMarker = (event: EventTimes): boolean =>
   event.allDay === true || event.endsAt - event.startsAt > MAX_EVENT_DURATION_SEC * 1000;
 
@@ -72,7 +72,7 @@ export function eventJoinAffordance(input: EventJoinInput): EventJoinAffordance 
 
 export interface EventRoomInput {
   readonly inCall: boolean;
-  /** The room of that call. */
+  /** The room of the call that the member is in. */
   readonly room: string;
   /** The event's new room. */
   readonly roomId: string;
@@ -82,7 +82,7 @@ export interface EventRoomInput {
   readonly appActive: boolean;
 }
 
-/** What it means for the member that the server opened an event's call room. */
+/** How the member's phone reacts when the server opens the call room of an event. */
 export function eventRoomArrival(input: EventRoomInput): EventRoomArrival {
   if (!input.inCall) return input.appActive ? 'enter' : 'background';
   if (input.room === input.roomId) return 'same-room';
@@ -94,7 +94,7 @@ export const actionDialogCopy = (message: string): { title: string; message: str
   message,
 });
 
-/** Null for a refusal: the member hears of it as an error of the community. */
+/** Null for a refusal: the server also sends its reason as an error of the community, which is shown. */
 export function eventJoinFailureMessage(reason: EventJoinFailure | (string & {})): string | null {
   switch (reason) {
     case 'offline':

@@ -1,7 +1,7 @@
 // Invite codes, the links that carry them, and why an invite is refused.
 import { lockoutRemainingText } from './lockout';
 
-/** How long a preview may go unanswered before it may be asked for again. */
+/** Timeout of an invite preview; until then it isn't requested again. */
 export const PEEK_TIMEOUT_MS = 8000;
 const MAX_CODE_LEN = 16;
 
@@ -75,7 +75,7 @@ export function extractInviteCodes(
 const knownReason = (reason: string | null | undefined): InviteRejectReason =>
   reason && Object.hasOwn(INVITE_REJECT_TEXT, reason) ? (reason as InviteRejectReason) : 'invalid';
 
-/** For a card. */
+/** Short text for the invite card in a message. */
 export function inviteRejectText(
   reason: string | null | undefined,
   lockedUntil: number | null | undefined,
@@ -87,7 +87,7 @@ export function inviteRejectText(
   return INVITE_REJECT_TEXT[knownReason(reason)];
 }
 
-/** For a sheet. */
+/** Whole sentence for the sheet that an invite opens. */
 export function inviteRejectSentence(
   reason: string | null | undefined,
   lockedUntil: number | null | undefined,

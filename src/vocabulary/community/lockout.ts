@@ -27,7 +27,7 @@ export function lockoutRemainingText(lockedUntil: number, now: number): string {
   return hours < 24 ? plural(hours, 'hour') : plural(Math.ceil(left / DAY_MS), 'day');
 }
 
-/** A lockout until null has no end. */
+/** A `lockedUntil` of null means a lockout without end. */
 export function isLockoutActive(lockedUntil: number | null, now: number): boolean {
   return lockedUntil === null || lockedUntil > now;
 }

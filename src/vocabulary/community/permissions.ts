@@ -1,5 +1,5 @@
-// What members and bots may do in a community. The server decides; these rules settle what to offer. No screen on
-// the phone manages roles yet: what describes and groups the permissions waits for one.
+// What members and bots may do in a community. The server decides; these rules tell the screens what to offer. No
+// screen manages roles yet: the labels, descriptions and sections of the permissions are for one to come.
 
 export const PERM = {
   VIEW: 1 << 0,
@@ -52,7 +52,7 @@ export const EVERYONE_PINNED_PERMS: PermMask = PERM.VIEW;
 export interface MyPerms {
   readonly community: PermMask;
   readonly channels: ReadonlyMap<string, PermMask>;
-  /** What grants start from, where that is not `community`. */
+  /** The permissions from which this member's grants are derived; absent when they equal `community`. */
   readonly authority?: PermMask;
 }
 
@@ -275,7 +275,7 @@ export function hasPerm(mask: MaybeMask, bits: PermMask): boolean {
   return ((mask ?? 0) & bits) === bits;
 }
 
-/** The rights in a channel, or in the community when no channel is named. */
+/** The permissions in a channel, or in the community when no channel is named. */
 export function resolveMask(perms: MyPerms | null | undefined, channelId?: string): PermMask {
   const inChannel = channelId === undefined ? undefined : perms?.channels.get(channelId);
   return inChannel ?? perms?.community ?? 0;
@@ -314,7 +314,7 @@ export function computeMaxRank(member: MemberRoleSet): number {
   return heldRoles(member).reduce((rank, role) => Math.max(rank, role.rank), 0);
 }
 
-/** What a member may hand out to roles. */
+/** The permissions that a member may grant to roles. */
 export function grantableMask(mask: MaybeMask, isOwner = false): PermMask {
   return isOwner || hasPerm(mask, PERM.ADMINISTRATOR) ? ALL_PERMS : (mask ?? 0);
 }
@@ -383,7 +383,7 @@ export function apartPermsFor(isCompany: boolean): PermMeta[] {
   return permMetaFor(isCompany).filter(isApart);
 }
 
-/** The right's name in `PERM`; a mask that is no single right reads as its number. */
+/** The name of a permission in `PERM`; a mask of several bits is written as its number. */
 export function permKeyFor(bit: PermMask): string {
   return Object.entries(PERM).find(([, value]) => value === bit)?.[0] ?? String(bit);
 }

@@ -145,7 +145,7 @@ describe('zones', () => {
     expect(weeklyOccurrences(rule, to, from)).toEqual([]);
   });
 
-  test('names of one zone share a converter; unknown names are none', () => {
+  test('the names of one zone share a converter, and unknown names are refused', () => {
     const shared = partsFormatter(ZONE);
     const size = timeZoneCacheSize();
     expect(partsFormatter('europe/amsterdam')).toBe(shared);

@@ -12,7 +12,7 @@ const range = (from: number, to: number, ...days: number[]) => ({
 const spans = (ranges: readonly { fromDay: string; toDay: string }[]) =>
   ranges.map((r) => `${r.fromDay.slice(5)}..${r.toDay.slice(5)}`);
 
-test('windows that meet become one; a day between keeps them apart', () => {
+test('ranges that meet are merged; a day between keeps them apart', () => {
   expect(spans(mergeDeviationRanges([range(1, 10)], range(11, 20)))).toEqual(['03-01..03-20']);
   expect(spans(mergeDeviationRanges([range(1, 10)], range(12, 20)))).toEqual([
     '03-01..03-10',
@@ -22,12 +22,12 @@ test('windows that meet become one; a day between keeps them apart', () => {
   expect(spans(mergeDeviationRanges(held, range(6, 9)))).toEqual(['03-30..03-31', '03-01..03-15']);
 });
 
-test('inside its days the newer answer replaces what was held', () => {
+test('within its days, a newer range replaces the kept records', () => {
   const [merged] = mergeDeviationRanges([range(1, 10, 2, 6, 7)], range(5, 12, 11, 7));
   expect(merged?.deviations.map((d) => d.dayKey)).toEqual([march(2), march(7), march(11)]);
 });
 
-test('a ninth window drops the earliest of the shortest', () => {
+test('a ninth range drops the first of the shortest ones', () => {
   const held = [4, 2, 3, 2, 4, 4, 4, 4].map((span, i) => range(i * 10, i * 10 + span));
   const next = mergeDeviationRanges(held, range(100, 100));
   expect(next).toEqual([...held.filter((_, i) => i !== 1), range(100, 100)]);

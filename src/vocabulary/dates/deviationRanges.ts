@@ -1,4 +1,4 @@
-// Windows of days whose hours differ from the schedule, as fetched and kept for one member.
+// The ranges of days for which a member's deviations from the schedule have been fetched.
 import { type CalendarDay, compareDays, dayNumberFromCalendarDay } from './calendar';
 
 interface OfDay {
@@ -29,7 +29,7 @@ const span = (range: Days) => last(range) - first(range);
 const touch = (a: Days, b: Days) => first(b) <= last(a) + 1 && last(b) >= first(a) - 1;
 const holds = (range: Days, day: CalendarDay) => range.fromDay <= day && day <= range.toDay;
 
-/** Inside the newer window only its own records count: what it lacks is gone. */
+/** Within the days of the newer range only its own records count: older ones that it lacks were deleted. */
 function mergeDeviationRange<D extends OfDay, C extends CorrectionKey>(
   older: DeviationRange<D, C>,
   newer: DeviationRange<D, C>,
@@ -46,12 +46,14 @@ function mergeDeviationRange<D extends OfDay, C extends CorrectionKey>(
   };
 }
 
-/** The windows with a new answer worked in, which comes last. The shortest go when there are too many. */
+/**
+ * Merges a newly fetched range into the kept ones and puts it last. When there are too many, the shortest are dropped.
+ */
 export function mergeDeviationRanges<D extends OfDay, C extends CorrectionKey>(
   ranges: readonly DeviationRange<D, C>[] | null | undefined,
   incoming: DeviationRange<D, C>,
 ): DeviationRange<D, C>[] {
-  // Held windows never touch one another, so those that touch the answer are all there is to merge.
+  // Kept ranges never touch one another, so only those that touch the new one need merging.
   const kept = (ranges ?? []).filter((range) => !touch(range, incoming));
   const grown = (ranges ?? [])
     .filter((range) => touch(range, incoming))
@@ -75,7 +77,7 @@ export function rangeContaining<R extends Days>(
 
 const correctionKey = (c: CorrectionKey) => `${c.dayKey}|${c.correctedAt}|${c.correctedBy}`;
 
-/** Newest first. Corrections of a member whose list was never loaded are not collected. */
+/** Adds new corrections, newest first. A member whose list was never loaded still has none. */
 export function foldRecentCorrections<C extends CorrectionKey>(
   list: readonly C[] | undefined,
   incoming: readonly C[],

@@ -40,7 +40,7 @@ test('day dividers count calendar days, also across a clock change', () => {
   expect(label('2023-12-31T12:00')).toContain('2023');
 });
 
-test('times near now are shorter the nearer they are', () => {
+test('the nearer a time is to now, the shorter its label', () => {
   const now = at('2024-04-03T00:05');
   const wed = at('2024-03-27T12:00');
   const thu = at('2024-03-28T12:00');

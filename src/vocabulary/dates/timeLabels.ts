@@ -33,7 +33,9 @@ export function timeLabel(ts: number): string {
 
 const sameYear = (a: number, b: number) => new Date(a).getFullYear() === new Date(b).getFullYear();
 
-/** Whole calendar days between two midnights, which a clock change may have moved by an hour. */
+/**
+ * Whole calendar days between two midnights. Rounded, because a clock change makes a day longer or shorter by an hour.
+ */
 const daysBetween = (from: number, to: number) => Math.round((to - from) / DAY_MS);
 
 const shortWeekdayName = (weekday: number) =>
@@ -63,7 +65,7 @@ export function railTimeLabel(ts: number, now: number): string {
 
 const dateNear = (ts: number, now: number) => (sameYear(ts, now) ? shortDate(ts) : fullDate(ts));
 
-/** The time behind "Seen", and of a pinned message. */
+/** The time after "Seen", and the time of a pinned message. */
 export function seenTimeLabel(ts: number, now: number): string {
   if (ts >= startOfDay(now)) return timeLabel(ts);
   if (ts >= startOfDayAfter(now, -1)) return `yesterday ${timeLabel(ts)}`;
@@ -71,7 +73,7 @@ export function seenTimeLabel(ts: number, now: number): string {
   return dateNear(ts, now);
 }
 
-/** The time behind "until". */
+/** The time after "until". */
 export function untilTimeLabel(ts: number, now: number): string {
   if (ts < startOfDayAfter(now, 1)) return timeLabel(ts);
   if (ts < startOfDayAfter(now, 2)) return `tomorrow ${timeLabel(ts)}`;
@@ -148,7 +150,7 @@ export function dayAndTimeRangeLabel(start: number, end: number, today?: Calenda
   return `${dayAndTime(start)} – ${isSameLocalDay(start, end) ? timeLabel(end) : dayAndTime(end)}`;
 }
 
-/** "18:30 in Berlin"; none for an unknown zone, and for one whose clock shows the same as the device's. */
+/** "18:30 in Berlin"; undefined for an unknown zone, and for one whose clock shows the same as the device's. */
 export function timeElsewhereLabel(ts: number, zone: string): string | undefined {
   if (!isValidTimeZone(zone)) return undefined;
   const there = zonedDateParts(ts, zone);

@@ -37,7 +37,7 @@ export interface WeeklyRule {
   /** Minute of the day on the zone's wall clock. */
   readonly startMinute: number;
   readonly zone: string;
-  /** Settles only which weeks count when the rule skips some; it is no beginning. */
+  /** Decides only which weeks count when the rule skips some; occurrences may lie before this day. */
   readonly firstDayKey: CompactDayKey;
   readonly intervalWeeks?: number;
   readonly firstWeekday?: number;
@@ -121,7 +121,7 @@ function wallClockToTs(wall: number, zone: string): number {
   const offsetBefore = offset(before);
   while (after - before > MINUTE_MS) {
     const middle = before + Math.floor((after - before) / 2 / MINUTE_MS) * MINUTE_MS;
-    // Less than two minutes are left of a gap that isn't whole minutes long.
+    // The gap isn't a whole number of minutes long, and the search is down to less than two minutes.
     if (middle === before) break;
     if (offset(middle) === offsetBefore) before = middle;
     else after = middle;
@@ -134,7 +134,7 @@ export function toZonedDateTimeValue(ts: number, zone: string): DateTimeValue {
   return `${calendarDayOf(c.year, c.month, c.day)}T${pad2(c.hour)}:${pad2(c.minute)}`;
 }
 
-/** Refuses what the zone's clock never shows; seconds are read over. */
+/** Undefined for a time that the zone's clock never shows. Seconds are ignored. */
 export function parseZonedDateTimeValue(text: string, zone: string): number | undefined {
   const f = readDateTimeFields(text);
   if (!f) return undefined;
@@ -142,7 +142,7 @@ export function parseZonedDateTimeValue(text: string, zone: string): number | un
   return toZonedDateTimeValue(ts, zone) === f.value ? ts : undefined;
 }
 
-/** The starts from `from` to `to`, both included, in order. */
+/** The start times from `from` to `to`, both included, in order. */
 export function weeklyOccurrences(rule: WeeklyRule, from: number, to: number, max = 512): number[] {
   const { daysMask, zone, startMinute, firstWeekday = DEFAULT_FIRST_WEEKDAY } = rule;
   const found: number[] = [];
@@ -182,7 +182,7 @@ export function deviceTimeZone(): string {
   return canonicalTimeZone(name) ?? (name || 'UTC');
 }
 
-/** What engines take but list by a former name only. */
+/** Zone names that JavaScript engines accept but list only under a former name. */
 const RENAMED = [
   'Africa/Asmara',
   'America/Nuuk',
@@ -197,7 +197,7 @@ const RENAMED = [
   'Pacific/Pohnpei',
 ];
 
-/** All known zones, those that were renamed by both names, and `current` even when the engine doesn't list it. */
+/** All known zones, renamed ones under both names, and `current` even when the engine doesn't list it. */
 export function listTimeZones(current?: string): string[] {
   const listed = supportedZones();
   const renamed = listed.length > 0 ? RENAMED.filter(isValidTimeZone) : [];

@@ -10,7 +10,7 @@ import { etaEstimator, formatEta } from './eta';
 
 const ann = { senderName: 'Ann', self: false, senderOnPhoneOnly: false };
 
-test('a broken receive tells what was kept and when it goes on', () => {
+test('an interrupted transfer tells how much was received and when it continues', () => {
   const cases: [DirectTileOptions, string][] = [
     [
       { failReason: 'left', pausedAt: 0.456 },
@@ -40,7 +40,7 @@ test('a tile names the sender, or the person’s own other device', () => {
   expect(directTileCopy('phone-too-large', ann).label).toBe('Over 256 MB — open it on your computer');
 });
 
-test('the sender reads who has it and how far the running send is', () => {
+test('the sender sees who has received an attachment, and the progress of a running transfer', () => {
   const line = (delivered: boolean[], isGroup: boolean, ...sending: (number | undefined)[]) =>
     directDeliveryLine(
       delivered.map((has, i) => ({ userId: `u${i}`, delivered: has })),

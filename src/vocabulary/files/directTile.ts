@@ -1,5 +1,5 @@
-// What stands in for a Direct-only attachment that is not on this device yet, and what its sender
-// reads about the delivery.
+// Texts about Direct-only attachments: the placeholder while one is not on this device yet, and the delivery line for
+// its sender.
 import { formatBytes } from '../bytes';
 import { knownOf } from '../closedLists';
 import { MOBILE_DIRECT_RECEIVE_MAX_BYTES } from '../limits';
@@ -30,11 +30,11 @@ export interface DirectTileOptions {
   /** When the next attempt is due; counted down from `now`. */
   readonly retryAt?: number;
   readonly now?: number;
-  /** The fraction kept from an interrupted receive. */
+  /** The fraction that was received before an interruption. */
   readonly pausedAt?: number;
 }
 
-/** A fraction as whole percent, rounded down; 100 is left to the finished state. */
+/** A fraction as whole percent, rounded down. Never 100, which only a finished transfer shows. */
 const percent = (fraction: number, least: number): number =>
   Math.min(99, Math.max(least, Math.floor(fraction * 100)));
 const pausedPercent = (fraction: number | undefined): number | undefined =>
@@ -94,7 +94,10 @@ function retryText(retryAt: number | undefined, now: number | undefined): string
   return seconds > 0 ? `retrying in ${seconds} s` : 'retrying…';
 }
 
-/** For media that this account sent from another device; other states read as everybody's. */
+/**
+ * Texts for media that this account sent from another device; undefined for the states that read the same for
+ * everybody.
+ */
 function ownDeviceTile(state: MediaDirectState | undefined): TileCopy | undefined {
   switch (state) {
     case 'waiting':
@@ -210,7 +213,7 @@ export function directDeliveryLine(
 export const directLineSpoken = (line: string): string =>
   line.replace(/^Sending \d+%(?: · [^·—]*? left)?/, 'Sending');
 
-/** The name that came with a direct item, made safe; none when there is nothing to show. */
+/** Cleans the file name that came with a direct attachment; undefined when it has none. */
 export function cleanDirectName(name: unknown): string | undefined {
   if (typeof name !== 'string' || name.trim() === '') return undefined;
   return safeFileName(name);

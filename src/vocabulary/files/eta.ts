@@ -8,7 +8,10 @@ export function formatEta(seconds: number): string {
   return `${Math.floor(seconds / 3600)} h ${minutes} min left`;
 }
 
-/** From the fraction done and the time in ms to the seconds left; none while there is no estimate. */
+/**
+ * Takes the fraction done and the current time in ms; returns the seconds left, or undefined while there is no
+ * estimate.
+ */
 export type EtaEstimate = (fraction: number, now: number) => number | undefined;
 
 const SAMPLE_MS = 1000;

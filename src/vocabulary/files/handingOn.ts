@@ -1,10 +1,11 @@
-// With which name and type a file leaves the app. Both were chosen by whoever sent it.
+// The name and the type with which a file is saved or opened outside the app. Both come from the sender and can't be
+// trusted.
 import { stripNameInvisible } from '../invisible';
 import { DEFAULT_FILE_MIME, extForMime, hasTrailingExt } from './mediaFiles';
 
 const MAX_NAME_LEN = 200;
 const NAMELESS = 'received-file';
-/** Never offered under a type that a tap would install. */
+/** The type of an Android package. No file is handed over under it, as a tap would install it. */
 const PACKAGE_TYPE = 'application/vnd.android.package-archive';
 const PACKAGE_EXTS: ReadonlySet<string> = new Set(['apk', 'apex', 'apks', 'xapk', 'apkm']);
 
@@ -64,13 +65,16 @@ function decoded(text: string): string {
 const extensionOf = (name: string): string | undefined =>
   /[^/\\]\.([a-z0-9]{1,8})$/i.exec(name)?.[1]?.toLowerCase();
 
-/** Without what may stand behind it, and as it is usually spelt. */
+/** A MIME type without its parameters, in lower case. */
 const bareType = (mime: string) => mime.split(';', 1)[0]!.trim().toLowerCase();
 
-/** As which type another app is asked to show a file. Its ending says more than the sender's claim. */
+/**
+ * The MIME type with which another app is asked to open a file. The extension of the name counts more than the type
+ * that the sender claims.
+ */
 export function viewType(name: string, claimedMime: string | undefined): string {
   const whole = decoded(name);
-  // What takes the name for an address sees only this much of it.
+  // An app that takes the name for a URL ignores everything from "?" or "#" on.
   const ext = extensionOf(whole.replace(/[?#].*$/s, ''));
   const exts = [ext, extensionOf(whole)];
   if (exts.some((each) => each !== undefined && PACKAGE_EXTS.has(each))) return DEFAULT_FILE_MIME;
@@ -80,7 +84,10 @@ export function viewType(name: string, claimedMime: string | undefined): string 
   return TYPE_RE.test(claimed) && claimed !== PACKAGE_TYPE ? claimed : DEFAULT_FILE_MIME;
 }
 
-/** The name of a copy outside the app: no path, nothing hidden, and with an ending where the type knows one. */
+/**
+ * The name of a copy saved outside the app: without a path, invisible characters or leading dots, and with the
+ * extension of its type where there is one.
+ */
 export function exportName(name: string, mime: string): string {
   const clean =
     stripNameInvisible(name)

@@ -66,7 +66,7 @@ test('a retry waits as long as the server asks, within reason, and ends after th
   for (const [attempt, after, delay] of cases) expect(mediaRetryDelayMs(attempt, after)).toBe(delay);
 });
 
-test('what a load gave decides the face of a tile and of a file card', () => {
+test('the outcome of a load decides what a tile and a file card show', () => {
   expect(mediaTileStateFor('retry', false)).toBe('retrying');
   expect(mediaTileStateFor('retry', true)).toBe('failed');
   expect(mediaTileStateFor('expired', false)).toBe('expired');

@@ -129,7 +129,7 @@ export interface UploadRefusal {
 
 export type MediaOutcome = 'ready' | 'retry' | 'failed' | 'disk-full' | 'cancelled' | MediaUnavailableReason;
 
-/** What fetching one media object into the device's store gave. */
+/** The result of fetching one media object into the device's store. */
 export interface MediaLoadOutcome {
   readonly outcome: MediaOutcome;
   readonly retryAfterMs?: number;
@@ -163,7 +163,10 @@ export function retentionPicks(offer: {
   return offer.direct ? [...MEDIA_RETENTION_PICKS] : [...MEDIA_RETENTION_TIERS];
 }
 
-/** Where the pick can't be had, the strictest that can: what was to reach no server rests there as briefly as possible. */
+/**
+ * The pick itself if it is offered, otherwise the strictest one offered: an attachment that was meant to stay off the
+ * server is then kept there as briefly as possible.
+ */
 export function effectiveRetentionPick(
   pick: RetentionPick | undefined,
   offered: readonly RetentionPick[],
@@ -172,7 +175,7 @@ export function effectiveRetentionPick(
   return pick ? offered.at(-1) : offered[0];
 }
 
-/** For what goes out together though it was chosen apart. Null stands for `usual`. */
+/** For attachments that were picked separately but go out in one message. Null stands for `usual`. */
 export function stricterRetention(
   one: RetentionPick | null,
   other: RetentionPick | null,
@@ -227,7 +230,7 @@ export function autoDownloadAllowed(rule: {
   return (!!rule.selfId && rule.senderId === rule.selfId) || rule.isFriend(rule.senderId);
 }
 
-/** The pause before automatic retry `attempt` (from 0), or none when they are used up. */
+/** The pause before automatic retry number `attempt` (from 0); undefined when none is left. */
 export function mediaRetryDelayMs(attempt: number, retryAfterMs?: number): number | undefined {
   const delay = MEDIA_AUTO_RETRY_DELAYS_MS[attempt];
   if (delay === undefined) return undefined;

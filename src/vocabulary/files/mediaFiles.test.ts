@@ -31,7 +31,7 @@ test('a file name from outside can neither leave its folder nor hide its type', 
   expect(safeName('.png', 'image/png')).toBe('image.png');
 });
 
-test('types that are no types become the default', () => {
+test('invalid MIME types become the default', () => {
   expect(normalizeFileMime('Text/Plain; charset=utf-8')).toBe('text/plain');
   for (const mime of ['text', `a/${'b'.repeat(99)}`, null]) {
     expect(normalizeFileMime(mime)).toBe('application/octet-stream');

@@ -28,7 +28,7 @@ export const PREPARABLE_MIMES: ReadonlySet<string> = new Set([
   'image/gif',
 ]);
 export const MEDIA_ID_RE = /^[A-Za-z0-9_-]{1,128}$/;
-/** As digests travel: 64 lower-case hex digits. */
+/** Frames carry digests as 64 lower-case hex digits. */
 export const isSha256 = (value: string): boolean => /^[0-9a-f]{64}$/.test(value);
 const FILE_STORE_EXT = 'file';
 export const ALLOWED_MEDIA_EXTS: ReadonlySet<string> = new Set([
@@ -65,7 +65,7 @@ export type VideoLook = Pick<Attachment, 'w' | 'h' | 'durationMs' | 'blurhash'>;
 const within = (value: unknown, max: number): value is number =>
   typeof value === 'number' && value >= 1 && value <= max;
 
-/** Keeps of a video's metadata only what is valid. */
+/** Keeps only the valid fields of a video's metadata. */
 export function videoLook(raw: {
   w?: unknown;
   h?: unknown;
@@ -97,7 +97,7 @@ export function fitWithin(w: number, h: number, most: number): { w: number; h: n
   return { w: scaled(w), h: scaled(h) };
 }
 
-/** A file's name as it may be shown and saved, whoever sent it. */
+/** Makes a file name from any sender safe to show and to save. */
 export function safeFileName(name: string | null | undefined): string {
   const clean = stripNameInvisible(name ?? '')
     .replace(/[/\\]/g, '_')
@@ -108,7 +108,7 @@ export function safeFileName(name: string | null | undefined): string {
   return clean.slice(0, MAX_FILE_NAME_LEN - ext.length) + ext;
 }
 
-/** A picture's name, with the extension of what it was turned into. */
+/** A picture's name, with the extension of the type that it was converted to. */
 export function safeName(name: string, mime: string): string {
   const stem = name.replace(/[/\\]/g, '_').trim().slice(0, 200).replace(TRAILING_EXT, '').trim();
   return `${stem || 'image'}.${extForMime(mime)}`;
@@ -125,7 +125,7 @@ export function mimeForExt(ext: string): string {
   return lower === 'webp' || lower === 'png' || lower === 'gif' ? `image/${lower}` : 'image/jpeg';
 }
 
-/** "bin" for a picture of an unusual type; the store refuses it. */
+/** "bin" for a picture of an unsupported type, which the store refuses. */
 export const storeExtFor = (att: Pick<Attachment, 'kind' | 'mime'>): string =>
   att.kind === 'image' ? extForMime(att.mime) : FILE_STORE_EXT;
 

@@ -66,7 +66,7 @@ export type TileAction = 'want' | 'load' | 'retry' | 'request';
 
 export interface TileCopy {
   readonly label: string;
-  /** From the item's spoken name, such as "Image", to what a screen reader says. */
+  /** The text for a screen reader, made from the item's spoken name, such as "Image". */
   readonly a11y: (name: string) => string;
   readonly action?: TileAction;
 }
@@ -75,14 +75,14 @@ export interface TileCopy {
 export function mediaTileStateFor(outcome: MediaOutcome, exhausted: boolean): MediaTileState {
   if (outcome === 'retry') return exhausted ? 'failed' : 'retrying';
   if (outcome === 'need-key') return 'waiting-key';
-  // Only files can be cancelled; a picture's fetch never ends so.
+  // Only the download of a file can be cancelled, never that of a picture.
   return outcome === 'cancelled' ? 'placeholder' : outcome;
 }
 
 const lowerFirst = (name: string): string => name.charAt(0).toLowerCase() + name.slice(1);
 
 export interface ExpiredTileCopy extends TileCopy {
-  /** The face without an action, for places that don't offer to request the media again. */
+  /** Texts for places that don't offer to request the media again. */
   readonly noteLabel: string;
   readonly noteA11y: (name: string) => string;
 }
@@ -125,7 +125,7 @@ export function mediaTileFace(state: DrawnTileState, canRequest: boolean): TileC
   return { label: noteLabel, a11y: noteA11y };
 }
 
-/** What a tile does once the server has said how it stands with a picture that was asked for again. */
+/** What a tile does once the server has answered the request for an expired picture. */
 export type MediaRequestStep =
   { readonly kind: 'load' } | { readonly kind: 'show'; readonly state: DrawnTileState };
 
@@ -195,7 +195,7 @@ export const UNKNOWN_ATTACHMENT_COPY = {
   short: 'Update to view',
 } as const;
 
-/** "4:05" or "1:00:00"; none without a length that can be shown. */
+/** "4:05" or "1:00:00"; undefined when the length is unknown or invalid. */
 export function formatVideoDuration(ms: number | undefined): string | undefined {
   if (ms === undefined || !Number.isFinite(ms) || ms <= 0) return undefined;
   const total = Math.round(ms / 1000);
@@ -251,7 +251,7 @@ export function mediaServerUsageText(
   return `${used} of ${quota} used. Everything you send counts until it expires or you remove it; when the space is full, send as “1 day” or remove older copies here.`;
 }
 
-/** Where a message with media stands, for the list of server copies. */
+/** The kind of conversation that holds a message with media, for the list of server copies. */
 export function mediaUsageWhereLabel(ref: string): string {
   if (ref.startsWith('dm:')) return 'a direct message';
   return ref.startsWith('group:') ? 'a group' : 'a channel';

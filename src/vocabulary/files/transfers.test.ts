@@ -92,7 +92,7 @@ test('a row offers what can be done with the transfer here', () => {
   expect(offered('offered', 'incoming', 'p2p', running)).toEqual(['accept', 'decline']);
   expect(offered('ready', 'outgoing', 'relay', running)).toEqual(['cancel']);
   expect(offered('uploading', 'outgoing', 'relay', running)).toEqual(['cancel', 'progress']);
-  // An upload that a new start of the app has stranded; from phone to phone nothing is left to take back.
+  // The upload was interrupted by a restart of the app. A direct transfer leaves nothing on the server to cancel.
   expect(offered('uploading', 'outgoing', 'relay', { ...running, running: false })).toEqual(['cancel']);
   expect(offered('transferring', 'outgoing', 'p2p', { ...running, running: false })).toEqual([]);
   expect(offered('failed', 'outgoing', 'relay', running)).toEqual([]);

@@ -1,11 +1,11 @@
-// File transfers between two people: how the server's records and local progress make one view of
-// each, and what its row says and offers.
+// File transfers between two people: how the server's records and local progress are merged into one view of each, and
+// the texts and actions of its row.
 import { pruneWhere, withKey } from '../maps';
 
 const ACTIVE_PHASES = ['accepted', 'connecting', 'transferring', 'uploading', 'downloading'] as const;
 const TERMINAL_PHASES = ['completed', 'delivered', 'declined', 'cancelled', 'expired', 'failed'] as const;
 
-/** How a transfer moves on until it ends. */
+/** The phases of a running transfer, in order. */
 const COURSE: readonly string[] = [
   'offered',
   'accepted',
@@ -43,7 +43,7 @@ export interface TransferView {
   readonly size: number;
   readonly mime: string;
   readonly mode: TransferMode;
-  /** As the offer gave it; records carry none. */
+  /** From the offer; the server's records don't contain it. */
   readonly sha256?: string;
   readonly phase: TransferPhase;
   /** From 0 to 1. */
@@ -127,7 +127,7 @@ const viewsEqual = (a: TransferView, b: TransferView): boolean =>
 const replaced = (views: TransferViews, old: TransferView, next: TransferView): TransferViews =>
   viewsEqual(old, next) ? views : withKey(views, old.transferId, next);
 
-/** A record never takes a transfer back to an earlier phase. */
+/** Merges a server record, which never moves a transfer back to an earlier phase. */
 export function mergeRecord(views: TransferViews, record: TransferRecord, selfId: string): TransferViews {
   const fresh = recordToView(record, selfId);
   const old = views.get(record.transferId);
@@ -176,7 +176,7 @@ export function indexByUser(views: TransferViews): ReadonlyMap<string, readonly 
 export const pruneTransfers = (views: TransferViews, userIds: ReadonlySet<string>): TransferViews =>
   pruneWhere(views, (view) => !userIds.has(view.otherUserId));
 
-/** What the row says to the receiver and to the sender. */
+/** The texts of the row in each phase: the receiver's, then the sender's. */
 const STATUS: Readonly<Record<Exclude<TransferPhase, 'offered'>, readonly [string, string]>> = {
   accepted: ['Accepted — connecting…', 'Accepted — connecting…'],
   connecting: ['Connecting…', 'Connecting…'],
@@ -196,7 +196,7 @@ const OFFERED: Readonly<Record<TransferMode, readonly [string, string]>> = {
   p2p: ['Wants to send you a file', 'Waiting to be accepted…'],
 };
 
-/** None for a phase that this version does not know. */
+/** Undefined for a phase that this version doesn't know. */
 export function transferStatusLabel(
   phase: TransferPhase,
   direction: TransferDirection,
@@ -255,12 +255,13 @@ export function transferActions(
   if (incoming && hasArrived(phase)) return { ...NO_ACTIONS, reveal: row.holdsFile };
   const active = isActivePhase(phase);
   const waiting = !incoming && (phase === 'offered' || phase === 'ready');
-  // A new start of the app leaves an upload that nobody goes on with, and for which the friend waits.
+  // After a restart of the app nobody continues the upload, while the receiver still waits for it: the sender can only
+  // cancel it.
   if (!row.running) return { ...NO_ACTIONS, cancel: !incoming && mode === 'relay' && (active || waiting) };
   return { ...NO_ACTIONS, cancel: active || waiting, progress: active };
 }
 
-/** The line for a transfer that another device of this account moves. */
+/** The status line of a transfer that runs on another device of this account. */
 export function bystanderStatusLabel(
   phase: TransferPhase,
   direction: TransferDirection,

@@ -1,12 +1,11 @@
-// No screen on the phone uses this yet: what a voice note looks like, how fast it may play, and which one
-// comes next.
+// Rules for voice notes: their waveform, their playback speeds, and which one is played next. No screen uses them yet.
 import type { ChatMessage } from '../chat/messages';
 
-/** Bars of a waveform as it is made here; one from elsewhere may have 16 to 128. */
+/** Bars of a waveform made on this device; one from another app may have 16 to 128. */
 const WAVEFORM_BARS = 64;
 const WAVEFORM_RE = /^[A-Za-z0-9_-]{16,128}$/;
 const LEVELS = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_';
-/** Quieter than this is silence, which isn't drawn as if it were speech. */
+/** A recording that stays below this level is silence, and its waveform is not scaled up. */
 const SILENCE = 0.02;
 /** Even silence shows as a small bar. */
 const LEAST_BAR = 0.06;
@@ -15,7 +14,7 @@ export const LEVEL_SAMPLE_MS = 100;
 
 const clamp = (level: number): number => (Number.isFinite(level) ? Math.min(1, Math.max(0, level)) : 0);
 
-/** Spreads levels over `bars`: of many the loudest counts, and between few it runs in a straight line. */
+/** Resamples levels to `bars` values: the loudest of several levels counts, and missing ones are interpolated. */
 export function resampleWaveform(levels: readonly number[], bars: number): number[] {
   const count = levels.length;
   if (count === 0 || bars <= 0) return [];
@@ -32,7 +31,7 @@ export function resampleWaveform(levels: readonly number[], bars: number): numbe
   });
 }
 
-/** A character for each bar; none without levels. */
+/** One character for each bar; undefined without levels. */
 export function waveformFromLevels(levels: readonly number[], bars = WAVEFORM_BARS): string | undefined {
   const drawn = resampleWaveform(levels.map(clamp), bars);
   if (drawn.length === 0) return undefined;
@@ -58,7 +57,7 @@ export const playbackRateLabel = (rate: number): string => `${rate}×`;
 
 type WithMedia = Pick<ChatMessage, 'fromUserId' | 'attachments'>;
 
-/** The notes after this one that somebody else has sent and nobody has played here yet. */
+/** The ids of the voice notes after `mediaId` that others have sent and that haven't been played on this device. */
 export function* unplayedVoices(
   messages: readonly WithMedia[],
   mediaId: string,

@@ -3,7 +3,7 @@ import { writtenHandle } from './names';
 
 const FRIEND_LINK_PREFIX = 'rozerivu://friend/';
 
-/** None for a handle with half a character in it, which no link can carry. */
+/** Undefined for a handle with a lone surrogate, which no link can carry. */
 export function friendLinkOf(handle: string): string | undefined {
   try {
     return FRIEND_LINK_PREFIX + encodeURIComponent(handle.trim());

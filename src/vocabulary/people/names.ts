@@ -46,7 +46,7 @@ export function firstClusterEnd(text: string): number {
   return firstCluster(text).length;
 }
 
-/** A name as it is seen: one that reads from the right often begins with a sign for that alone. */
+/** A name without invisible characters: one in a right-to-left script often begins with a direction mark. */
 const visible = (name: string) => stripNameInvisible(name).trim();
 
 export function avatarInitial(name: string): string {
@@ -113,7 +113,10 @@ export function parseHandle(text: string): Handle | undefined {
   return name && DISCRIMINATOR.test(discriminator) ? { name, discriminator } : undefined;
 }
 
-/** The handle as the server knows it, without blanks around its parts, from whichever keyboard. */
+/**
+ * A typed handle as the server writes it: without spaces around its parts, with a plain "#" and the digits 0 to 9,
+ * whatever the keyboard.
+ */
 export function writtenHandle(text: string): string | undefined {
   const handle = parseHandle(text.replace(/[#＃]([^#＃]*)$/, (_, number) => `#${plainDigits(number)}`));
   return handle && `${handle.name}#${handle.discriminator}`;
@@ -143,7 +146,7 @@ export function fakesSenderTag(name: string): boolean {
   return FAKE_TAG.test(name.replace(FAKE_TAG_MARKS, ''));
 }
 
-/** A name that stays as it is is never refused. */
+/** An unchanged name is never refused. */
 export function fakesTagAsNewName(name: string, oldName?: string | null): boolean {
   const clean = sanitizeSingleLineName(name, name.length);
   if (oldName != null && clean === sanitizeSingleLineName(oldName, oldName.length)) return false;
@@ -154,7 +157,7 @@ export function botDisplayLabel(name: string): string {
   return `${name} (bot)`;
 }
 
-/** Whether the author gets the bot's chip and suffix. */
+/** Whether the author's name gets the chip and the suffix that mark a bot. */
 export function marksBot(author: ResolvedAuthor): boolean {
   return author.isBot && !author.nameSaysBot;
 }
@@ -163,14 +166,14 @@ export function authorLabel(author: ResolvedAuthor): string {
   return marksBot(author) ? botDisplayLabel(author.name) : author.name;
 }
 
-/** For a sender who is not among the people and bots known here. */
+/** The author shown for a sender who is not among the known people and bots. */
 export function unresolvedAuthor(senderKind: string | undefined, fallback: string): ResolvedAuthor {
   return senderKind === 'bot'
     ? { name: DELETED_BOT_LABEL, isBot: true, nameSaysBot: true }
     : { name: fallback, isBot: false };
 }
 
-/** `discriminator` only when it changes too. */
+/** `discriminator` is given only when the #number changes too. */
 export function identityChangeConfirmText(
   displayName: string,
   discriminator: string | undefined,

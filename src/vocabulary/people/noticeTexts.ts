@@ -2,7 +2,7 @@ import { type PreviewKind, previewBody } from '../chat/previews';
 
 export const FRIEND_REQUEST_TITLE = 'Friend request';
 export const FRIEND_ACCEPTED_BODY = 'Accepted your friend request';
-/** The server says why only by a code. */
+/** Names no certain reason, as the server gives it only as a code. */
 export const GROUP_REFUSED = 'That didn’t work in the group — you may no longer be allowed to do it.';
 /** How long a group call stays empty before the screen explains that it doesn't ring. */
 export const GROUP_CALL_HINT_DELAY_MS = 3000;

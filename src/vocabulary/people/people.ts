@@ -99,7 +99,7 @@ export interface Group {
   readonly ownerId: string;
   readonly members: readonly GroupMember[];
   readonly aiPosts?: boolean;
-  /** Where its calls are held. */
+  /** The room in which the group's calls are held. */
   readonly roomId?: string;
 }
 

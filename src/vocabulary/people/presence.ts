@@ -62,7 +62,7 @@ function cleanExpiry(raw: number | null | undefined, now: number): number | null
   return expiresAt > now ? expiresAt : null;
 }
 
-/** The one cleaning that a custom status passes before it is sent. */
+/** Cleans a custom status before it is sent; undefined when nothing of it is left. */
 export function normaliseCustomStatus(
   raw: Partial<CustomStatus> | null | undefined,
   now: number,
@@ -79,7 +79,7 @@ export function expiryFromPreset(id: string, now: number): number | null {
   return minutes === undefined ? null : now + minutes * MINUTE_MS;
 }
 
-/** The preset nearest to the time that is left; of two as near, the shorter. */
+/** The preset nearest to the remaining time; the shorter one when two are equally near. */
 export function presetFromExpiry(expiresAt: number | null, now: number): string {
   if (expiresAt === null) return 'never';
   const left = Math.max(0, (expiresAt - now) / MINUTE_MS);
@@ -139,7 +139,7 @@ export function typingLabel(names: readonly string[]): string {
 
 const BOT_KEY = 'bot:';
 
-/** A bot and a person of the same id are two typists. */
+/** Keeps a bot and a person with the same id apart. */
 export const typingKeyFor = (senderId: string, senderKind?: string): string =>
   senderKind === 'bot' ? BOT_KEY + senderId : senderId;
 
