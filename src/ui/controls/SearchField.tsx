@@ -1,9 +1,10 @@
-import { Pressable, TextInput, View } from 'react-native';
+import { Pressable, View } from 'react-native';
 import { keepsFieldFocus } from '../browserProps';
 import { createStyles } from '../createStyles';
 import { Icon } from '../Icon';
 import { colors, iconSize, radius, space, typeScale } from '../theme';
 import { HitArea } from './HitArea';
+import { PrivateInput } from './PrivateInput';
 
 interface SearchFieldProps {
   readonly value: string;
@@ -35,7 +36,7 @@ export const SearchField = ({
 }: SearchFieldProps) => (
   <View style={styles.field}>
     <Icon name="search" size={iconSize.sm} color={colors.textFaint} />
-    <TextInput
+    <PrivateInput
       value={value}
       onChangeText={onChange}
       placeholder={placeholder}

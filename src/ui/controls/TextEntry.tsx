@@ -1,7 +1,8 @@
 import { type Ref, useState } from 'react';
-import { TextInput, type TextInputProps } from 'react-native';
+import type { TextInput, TextInputProps } from 'react-native';
 import { createStyles } from '../createStyles';
 import { colors, radius, space, touch, typeScale } from '../theme';
+import { PrivateInput } from './PrivateInput';
 
 type TextEntryProps = Omit<TextInputProps, 'onFocus' | 'onBlur'> & { readonly ref?: Ref<TextInput> };
 
@@ -9,7 +10,7 @@ type TextEntryProps = Omit<TextInputProps, 'onFocus' | 'onBlur'> & { readonly re
 export function TextEntry({ style, ...input }: TextEntryProps) {
   const [focused, setFocused] = useState(false);
   return (
-    <TextInput
+    <PrivateInput
       placeholderTextColor={colors.placeholder}
       disableFullscreenUI
       {...input}

@@ -1,5 +1,5 @@
 import { memo, useEffect, useMemo, useState } from 'react';
-import { StyleSheet, TextInput, useWindowDimensions, View } from 'react-native';
+import { StyleSheet, useWindowDimensions, View } from 'react-native';
 import { announce } from '../../../platform/announce';
 import { useStore } from '../../../state/hooks/useStore';
 import { patch } from '../../../state/store';
@@ -7,6 +7,7 @@ import { type TextBudget, textBudget, textCounterLabel, textOverReason } from '.
 import { growsWithText, inItsDirection, keepsFieldFocus, onOneLine } from '../../browserProps';
 import { HitArea } from '../../controls/HitArea';
 import { IconButton } from '../../controls/IconButton';
+import { PrivateInput } from '../../controls/PrivateInput';
 import { createStyles } from '../../createStyles';
 import { EmojiSearchStrip } from '../../emoji/picker/EmojiSearchStrip';
 import { Text } from '../../Text';
@@ -118,7 +119,7 @@ function OpenComposer({ model }: { readonly model: ComposerModel }) {
           style={[styles.field, isTall && styles.tallField, conversation.isSecret && styles.secretField]}
         >
           <EmojiTool drawer={drawer} onPress={model.toggleEmoji} />
-          <TextInput
+          <PrivateInput
             ref={model.field.input}
             multiline
             numberOfLines={1}
