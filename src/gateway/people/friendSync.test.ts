@@ -21,7 +21,7 @@ beforeEach(() => {
   vi.clearAllMocks();
   clock = createFakeClock();
   sent = [];
-  friends = createFriendSync({ send, clock, onFriendAccepted, onFriendOnline });
+  friends = createFriendSync({ send, unheard: createUnheard(), clock, onFriendAccepted, onFriendOnline });
 });
 
 const person = (userId: string, status = 'offline') => ({

@@ -8,10 +8,11 @@ import type {
   RequestEntry,
   UserProfile,
 } from '../../vocabulary/people/people';
-import type { Frame, Holder, OutboxEntry } from '../contracts';
+import type { Frame, Holder } from '../contracts';
 import { connectionFrames } from '../line/frames';
 import type { Send, SentBy } from '../line/sentFrames';
 import { createSynchroniser, type Handlers } from '../synchroniser';
+import type { Unheard } from '../unheard';
 import { peopleFrames } from './frames';
 import { type PresenceFrame, withPresence } from './presence';
 import type { friendSends } from './sends';
@@ -29,6 +30,7 @@ export interface OwnPresence {
 
 export interface FriendSyncOptions {
   readonly send: Send<typeof friendSends>;
+  readonly unheard: Unheard;
   readonly onFriendRequest?: ((from: RequestEntry) => void) | undefined;
   readonly onFriendOnline?: ((friend: Friend) => void) | undefined;
   readonly onFriendAccepted?: ((friend: Friend) => void) | undefined;
@@ -94,7 +96,7 @@ export const presenceFrame = (
 
 /** Friends with their presence, requests both ways, who is blocked, and what this device says of itself. */
 export function createFriendSync(options: FriendSyncOptions) {
-  const { send, clock = systemClock } = options;
+  const { send, unheard, clock = systemClock } = options;
   const store = createStore<FriendState>({
     friends: NOBODY,
     incoming: NOBODY,
@@ -109,8 +111,6 @@ export function createFriendSync(options: FriendSyncOptions) {
   /** Where each friend stands in the list: with each presence it would be searched again. */
   let places: ReadonlyMap<string, number> = new Map();
   let lastStatus = new Map<string, PresenceStatus>();
-  /** Whose requests were accepted here, until a list shows the friendship. */
-  const accepted = new Set<string>();
   /** The person has asked for something on this connection. What the last one took along may be asked twice. */
   let hasAsked = false;
   /** What the app has set: a fact of the device, whoever is signed in. */
@@ -125,23 +125,23 @@ export function createFriendSync(options: FriendSyncOptions) {
     return send(frame);
   };
 
+  /** Whose requests were accepted here, as far as the server isn't known to have heard it. */
+  const accepted = () => unheard.of('friend-respond').filter(({ accept }) => accept);
+
   /** A request may have been taken back, or declined by an earlier answer that had arrived unnoticed. */
-  function tellOfGone(): void {
+  function hasAcceptedInVain(): boolean {
     const { friends, incoming } = state();
-    for (const id of accepted) {
-      if (incoming.some(({ userId }) => userId === id)) continue;
-      accepted.delete(id);
-      if (!friends.some(({ userId }) => userId === id)) options.onTooLate?.(REQUEST_GONE);
-    }
+    const known = idsOf([...friends, ...incoming]);
+    return accepted().some(({ userId }) => !known.has(userId));
   }
 
   const actions = {
     addFriend: (username: string) => act({ type: 'friend-request', username }),
     respondFriend(userId: string, accept: boolean) {
+      // They may be friends by now: an accept may have arrived unnoticed, and a removal that still waits gives way to this.
+      const mayBeFriends = [...accepted(), ...unheard.of('friend-remove')].some((of) => of.userId === userId);
       act({ type: 'friend-respond', userId, accept });
-      if (accept) accepted.add(userId);
-      // They may be friends by now: the first answer may have arrived unnoticed.
-      else if (accepted.delete(userId)) act({ type: 'friend-remove', userId });
+      if (mayBeFriends && !accept) act({ type: 'friend-remove', userId });
     },
     removeFriend: (userId: string) => act({ type: 'friend-remove', userId }),
     /** False when the server can't hear of it now. It never waits: a later name would meet it and be refused. */
@@ -153,10 +153,7 @@ export function createFriendSync(options: FriendSyncOptions) {
     setSchedulingZone: (zone: string) => void send({ type: 'set-scheduling-zone', zone }),
     requestProfile: (userId: string, communityId?: string) =>
       void send({ type: 'profile-request', userId, ...(communityId ? { communityId } : {}) }),
-    blockUser(userId: string) {
-      accepted.delete(userId);
-      return act({ type: 'block-user', userId });
-    },
+    blockUser: (userId: string) => act({ type: 'block-user', userId }),
     unblockUser: (userId: string) => act({ type: 'unblock-user', userId }),
     reportUser: (userId: string, reason: string) => void send({ type: 'report-user', userId, reason }),
     setPresence(status: DevicePresence, busyUntil?: number, transfers = false) {
@@ -198,7 +195,6 @@ export function createFriendSync(options: FriendSyncOptions) {
       // Whoever shares a community or a group with them may still see it.
       for (const userId of parted) send({ type: 'profile-request', userId });
       for (const friend of befriended) options.onFriendAccepted?.(friend);
-      tellOfGone();
     },
     'profile-data'({ profile }) {
       patch(store, { profiles: withKey(state().profiles, profile.userId, profile) });
@@ -220,7 +216,7 @@ export function createFriendSync(options: FriendSyncOptions) {
     'friend-request-in': ({ from }) => options.onFriendRequest?.(from),
     'friend-error'({ error }) {
       if (hasAsked || !MOOT.has(error)) patch(store, { friendError: error });
-      tellOfGone();
+      if (error === 'no-request' && hasAcceptedInVain()) options.onTooLate?.(REQUEST_GONE);
     },
   };
 
@@ -247,17 +243,10 @@ export function createFriendSync(options: FriendSyncOptions) {
       askedIds = new Set();
       places = new Map();
       lastStatus = new Map();
-      accepted.clear();
       ofAccount = null;
     },
   });
-  return Object.assign(sync, views, {
-    restoreOutbox(entries: readonly OutboxEntry[]) {
-      for (const { msg } of entries) {
-        if (msg.type === 'friend-respond' && msg.accept === true) accepted.add(String(msg.userId));
-      }
-    },
-  });
+  return Object.assign(sync, views);
 }
 
 export type FriendSync = ReturnType<typeof createFriendSync>;

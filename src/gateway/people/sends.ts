@@ -14,7 +14,10 @@ export const friendSends = {
     replaces: { types: ['friend-respond', 'friend-remove'], about: 'userId' },
   }),
   'friend-remove': repeated<OfUser>({ outlasts: true }),
-  'block-user': repeated<OfUser>({ outlasts: true }),
+  'block-user': repeated<OfUser>({
+    outlasts: true,
+    replaces: { types: ['friend-respond'], about: 'userId' },
+  }),
   // A block goes out again, and so must what followed it.
   'unblock-user': repeated<OfUser>(),
   'report-user': repeated<OfUser & { readonly reason: string }>(),

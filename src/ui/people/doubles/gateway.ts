@@ -1,5 +1,6 @@
 import type { Frame } from '../../../gateway/contracts';
 import { createFriendSync } from '../../../gateway/people/friendSync';
+import { createUnheard } from '../../../gateway/unheard';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import type { Friend, RequestEntry } from '../../../vocabulary/people/people';
 
@@ -32,7 +33,7 @@ interface Others {
 /** The real friend lists over a server that the test plays; everything else of the gateway as given. */
 export function createPeopleGateway(others: Others = {}) {
   const sent: Frame[] = [];
-  const sync = createFriendSync({ send: (frame) => sent.push(frame) > 0 });
+  const sync = createFriendSync({ send: (frame) => sent.push(frame) > 0, unheard: createUnheard() });
   const gateway = {
     authed: true,
     presenceLive: true,
