@@ -71,7 +71,7 @@ test('who answers as the line dies, and thinks better of it, has the last word o
   tell(ada, draftList, hub);
 
   // The first answers arrive, but nothing comes back.
-  const answers = ['friend-list', 'ai-permissions', 'ai-drafts', 'ai-draft-result', 'dm'];
+  const answers = ['friend-list', 'ai-permissions', 'ai-drafts', 'ai-draft-result', 'dm', 'pong'];
   for (const type of answers) mischief.swallow(type, Number.POSITIVE_INFINITY);
   const respond = async (how: string) => {
     await tab(page, 'Friends').click();

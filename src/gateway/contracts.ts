@@ -83,7 +83,7 @@ export interface ConnectionSyncs {
   offer(frame: Frame): void;
   /** Puts the state of the account back to its beginnings. */
   reset(): void;
-  /** Given at each sign-in: what the person did whose fate is open. */
+  /** Given at each sign-in: the texts, and what else somebody settles, whose fate is open. */
   restoreOutbox(entries: readonly OutboxEntry[]): void;
   outboxDropped(entries: readonly OutboxEntry[]): void;
   /** What the app can do, as fields of the hello. */

@@ -101,12 +101,14 @@ test.each([
   await devices.until(() => device.isAuthed && device.syncs.ai.aiPermissions);
   question.ask();
   await devices.until(() => question.isAsked(device));
-  for (const type of question.lost) mischief.swallow(type, Number.POSITIVE_INFINITY);
+  const lost = [...question.lost, 'pong'];
+  for (const type of lost) mischief.swallow(type, Number.POSITIVE_INFINITY);
   question.answer(device, first);
   await devices.until(() => question.outcome() === first);
   mischief.silent = true;
-  question.answer(device, !first);
-  for (const type of question.lost) mischief.swallow(type, 0);
+  // Nothing seems to happen, and so they press again.
+  for (const _ of ['first', 'second']) question.answer(device, !first);
+  for (const type of lost) mischief.swallow(type, 0);
   practice.server.dropSockets();
   await devices.until(() => !device.isAuthed);
   if (restarts) {

@@ -19,7 +19,7 @@ export interface Synchroniser<Api extends object> extends Readable<Api> {
   dispose(): void;
   /** What the app can do by it, as fields of each hello. */
   hello?(): object;
-  /** Takes in what the person did, maybe before the app started, and what is still to go out. */
+  /** Takes in the texts, and what else it settles, that were sent maybe before the app started. */
   restoreOutbox?(entries: readonly OutboxEntry[]): void;
   /** Marks sends as failed that will never go out. */
   outboxDropped?(entries: readonly OutboxEntry[]): void;

@@ -150,7 +150,6 @@ export function startCallDevice(real: Partial<CallHosts> = {}) {
       getIceServers: () => [],
       getSessionId: () => 'session',
       holdsChanges: () => false,
-      lastUnheard: () => undefined,
       verifyLiveness() {
         if (line.hasDiedUnnoticed) line.isLive = false;
       },

@@ -2,14 +2,15 @@ import { type Clock, systemClock } from '../../platform/clock';
 import { apiOf, createStore, patch } from '../../state/store';
 import { pruneWhere, withKey, withMember, withoutKey } from '../../vocabulary/maps';
 import type { Friend } from '../../vocabulary/people/people';
-import type { Holder, KeptSends, OutboxEntry } from '../contracts';
+import type { Holder, KeptSends } from '../contracts';
 import { connectionFrames } from '../line/frames';
 import { KeyedTimers } from '../line/keyedTimers';
-import type { Send, SentBy } from '../line/sentFrames';
+import type { Send } from '../line/sentFrames';
 import { peopleFrames } from '../people/frames';
 import { createSynchroniser, type Handlers } from '../synchroniser';
+import type { Unheard } from '../unheard';
 import { aiFrames } from './frames';
-import { createLateAnswers, type DraftAnswer, type LateAnswersState, NO_ANSWERS } from './lateAnswers';
+import { createLateAnswers, type Decision, type DraftAnswer } from './lateAnswers';
 import { createOwnTokens, NO_TOKENS, type TokenState } from './ownTokens';
 import type {
   AiActivityEntry,
@@ -31,6 +32,7 @@ const MAX_REMEMBERED_DRAFTS = 64;
 export interface AiSyncOptions {
   readonly send: Send<typeof aiSends>;
   readonly sends: KeptSends;
+  readonly unheard: Unheard;
   readonly friendsRef: Holder<readonly Friend[]>;
   /** `first` marks what was already waiting when the connection came up. */
   readonly onAiRequest?:
@@ -49,7 +51,7 @@ export interface AiSyncOptions {
   readonly clock?: Clock;
 }
 
-interface AiState extends TokenState, LateAnswersState {
+interface AiState extends TokenState {
   readonly aiPermissions: readonly AiPermission[] | null;
   readonly aiActivity: readonly AiActivityEntry[] | null;
   readonly aiDrafts: readonly AiDraft[] | null;
@@ -65,7 +67,6 @@ interface AiState extends TokenState, LateAnswersState {
 
 const NOTHING: AiState = {
   ...NO_TOKENS,
-  ...NO_ANSWERS,
   aiPermissions: null,
   aiActivity: null,
   aiDrafts: null,
@@ -85,15 +86,15 @@ export function createAiSync(options: AiSyncOptions) {
   const set = (fields: Partial<AiState>) => patch(store, fields);
   const tokens = createOwnTokens({ send, sends, clock, state, set });
   const late = createLateAnswers({
-    decide: (decision) => decide(decision),
+    unheard: options.unheard,
+    decide: send,
     tell: (text) => options.onTooLate?.(text),
-    state,
-    set,
   });
   const asks = new KeyedTimers(clock);
   let wantsActivity = false;
   let wantsReach = false;
   let isFirstPermissionList = false;
+  let isFirstDraftList = false;
   const seenRequests = new Set<string>();
   /** Drafts here and lately gone: an outcome names its draft only by id. */
   let rememberedDrafts: readonly AiDraft[] = [];
@@ -102,14 +103,14 @@ export function createAiSync(options: AiSyncOptions) {
     if (quietRef) quietRef.current = ids;
   };
 
-  function decide(decision: SentBy<typeof aiSends, 'ai-permission-set'>): void {
+  function decide(decision: Decision): void {
     late.onDecision(decision);
     send(decision);
   }
 
-  function answerDraft(answer: SentBy<typeof aiSends, DraftAnswer>): void {
-    late.onDraftAnswer(answer);
-    send(answer);
+  function answerDraft(draftId: string, type: DraftAnswer): void {
+    late.onDraftAnswer(draftId, type);
+    send({ type, draftId });
   }
 
   function endAsk(userId: string, result: AiAskResult): void {
@@ -133,8 +134,8 @@ export function createAiSync(options: AiSyncOptions) {
     deleteAiActivity: (which: { readonly entryId: string } | { readonly tokenId: string }) =>
       void send({ type: 'ai-activity-delete', ...which }),
 
-    sendAiDraft: (draftId: string) => answerDraft({ type: 'ai-draft-send', draftId }),
-    discardAiDraft: (draftId: string) => answerDraft({ type: 'ai-draft-discard', draftId }),
+    sendAiDraft: (draftId: string) => answerDraft(draftId, 'ai-draft-send'),
+    discardAiDraft: (draftId: string) => answerDraft(draftId, 'ai-draft-discard'),
     clearAiDraftNotice: () => set({ aiDraftNotice: null }),
 
     requestAiPermissions: () => void send({ type: 'ai-permission-list-req' }),
@@ -193,7 +194,7 @@ export function createAiSync(options: AiSyncOptions) {
   const handlers: Handlers<typeof frames> = {
     'auth-ok'() {
       isFirstPermissionList = true;
-      late.onAuthOk();
+      isFirstDraftList = true;
       tokens.onAuthOk();
     },
     'ai-token-list': (frame) => tokens.onList(frame.tokens),
@@ -209,7 +210,8 @@ export function createAiSync(options: AiSyncOptions) {
       for (const permission of permissions) {
         if (permission.state === 'pending') announceRequest(permission, first);
       }
-      late.onPermissions(permissions);
+      // The first one is from before anything that waits for this connection.
+      if (!first) late.onPermissions(permissions);
     },
     'ai-activity': ({ entries }) => set({ aiActivity: entries }),
     'ai-drafts'({ drafts }) {
@@ -220,7 +222,8 @@ export function createAiSync(options: AiSyncOptions) {
         aiDrafts: drafts,
         aiDraftResults: pruneWhere(state().aiDraftResults, (_, id) => !ids.has(id)),
       });
-      late.onDrafts(drafts);
+      late.onDrafts(drafts, isFirstDraftList);
+      isFirstDraftList = false;
     },
     'ai-draft-result'({ draftId, outcome, message }) {
       const result = { draftId, outcome, ...(message ? { message } : {}) };
@@ -277,13 +280,7 @@ export function createAiSync(options: AiSyncOptions) {
     reset,
     dispose: reset,
   });
-  return Object.assign(sync, {
-    restoreOutbox(entries: readonly OutboxEntry[]) {
-      tokens.restoreOutbox(entries);
-      late.restoreOutbox(entries);
-    },
-    outboxDropped: late.outboxDropped,
-  });
+  return Object.assign(sync, { restoreOutbox: tokens.restoreOutbox });
 }
 
 export type AiSync = ReturnType<typeof createAiSync>;

@@ -92,8 +92,8 @@ export class GatewayClient implements LiveClient {
     return this.outbox.waiting;
   }
 
-  /** What the person did whose fate is open, failed texts included. */
-  get openDeeds(): readonly OutboxEntry[] {
+  /** What somebody settles and hasn't yet, failed texts included. */
+  get openSends(): readonly OutboxEntry[] {
     return this.outbox.open;
   }
 

@@ -58,8 +58,6 @@ export interface GatewayConnection extends ConnectionState {
   getSessionId(): string | null;
   /** The person has changed something that the server is not known to have heard of. */
   holdsChanges(): boolean;
-  /** The last thing of this type, and with these values, that the person did and the server may not know of yet. */
-  lastUnheard(like: Frame): Frame | undefined;
   /** To be called when the app comes to the foreground. */
   verifyLiveness(): void;
   /** To be called when the device has a network again. */
@@ -228,10 +226,10 @@ export function createGatewayConnection(
   }
 
   function resumeSends({ client }: Build): void {
-    const { openDeeds } = client;
-    if (openDeeds.length > 0) {
+    const { openSends } = client;
+    if (openSends.length > 0) {
       attempt('[gateway] showing restored sends failed', () =>
-        batch(() => inputs.syncs.restoreOutbox(openDeeds)),
+        batch(() => inputs.syncs.restoreOutbox(openSends)),
       );
     }
     client.flushOutbox();
@@ -360,10 +358,6 @@ export function createGatewayConnection(
       getIceServers: () => [...inputs.adapter.stunServers, ...turnServers],
       getSessionId: () => sessionId,
       holdsChanges: () => build?.client.holdsChanges ?? false,
-      lastUnheard: (like: Frame) =>
-        build?.client.openDeeds.findLast(({ msg }) =>
-          Object.entries(like).every(([field, value]) => msg[field] === value),
-        )?.msg,
       verifyLiveness: () => build?.client.verifyLiveness(),
       networkReturned: () => build?.client.networkReturned(),
     },

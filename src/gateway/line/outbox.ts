@@ -55,11 +55,9 @@ export class Outbox {
     return this.entries.filter(this.isWaiting).length;
   }
 
-  /** What the person did whose fate is open, failed texts included. */
+  /** What somebody settles and hasn't yet, failed texts included. */
   get open(): readonly OutboxEntry[] {
-    return this.entries.filter(
-      ({ msg }) => this.nonceOf(msg) !== undefined || this.wordOf(msg) === 'repeated',
-    );
+    return this.entries.filter(({ msg }) => this.nonceOf(msg) !== undefined);
   }
 
   /** The person has changed something that the server is not known to have. */

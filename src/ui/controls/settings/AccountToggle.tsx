@@ -1,4 +1,3 @@
-import { useState } from 'react';
 import { useOverdue } from '../../../state/hooks/useOverdue';
 import { SEND_ONCE_ONLINE } from '../../../vocabulary/chat/pendingRows';
 import { SettingsToggle, type SettingsToggleProps } from './SettingsToggle';
@@ -11,8 +10,8 @@ interface AccountToggleProps extends Omit<SettingsToggleProps, 'busy' | 'hint'> 
   hint?: string | ((isOn: boolean) => string);
   /** False while there is no connection, of a switch that lets somebody in: nobody gets in hours later. */
   canTurnOn?: boolean;
-  /** What was chosen here earlier, where that is still to go out. */
-  chosen?: unknown;
+  /** What was chosen here, as long as the server isn't known to have heard it. */
+  chosen: boolean | undefined;
 }
 
 /**
@@ -20,30 +19,20 @@ interface AccountToggleProps extends Omit<SettingsToggleProps, 'busy' | 'hint'> 
  * another press takes it back.
  */
 export function AccountToggle(props: AccountToggleProps) {
-  const { value, hint = '', canTurnOn = true, chosen, disabled = false, onChange, ...toggle } = props;
-  const [held, setHeld] = useState(value);
-  const [asked, setAsked] = useState(typeof chosen === 'boolean' ? chosen : value);
-  if (held !== value) {
-    setHeld(value);
-    setAsked(value);
-  }
-  const isOnItsWay = asked !== value;
+  const { value, hint = '', canTurnOn = true, chosen = value, disabled = false, ...toggle } = props;
+  const isOnItsWay = chosen !== value;
   const late = useOverdue(isOnItsWay, ACCOUNT_PATIENCE_MS);
-  const isHeldBack = !asked && !canTurnOn;
+  const isHeldBack = !chosen && !canTurnOn;
   const notes = [late && NOT_THERE_YET, isHeldBack && SEND_ONCE_ONLINE].filter((note) => note !== false);
   if (typeof hint === 'string') notes.push(hint);
-  else if (notes.length === 0) notes.push(hint(asked));
+  else if (notes.length === 0) notes.push(hint(chosen));
   return (
     <SettingsToggle
       {...toggle}
-      value={asked}
+      value={chosen}
       disabled={disabled || isHeldBack}
       onItsWay={isOnItsWay && !late}
       hint={notes.join(' ')}
-      onChange={(next) => {
-        setAsked(next);
-        onChange(next);
-      }}
     />
   );
 }

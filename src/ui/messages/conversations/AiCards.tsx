@@ -1,7 +1,7 @@
 // What AI tools bring into a conversation: drafts of the person's own one, and the request of a friend's.
 import { type ReactNode, useEffect, useState } from 'react';
 import { ScrollView, useWindowDimensions, View } from 'react-native';
-import type { DraftAnswer } from '../../../gateway/ai/lateAnswers';
+import { answerTo } from '../../../gateway/ai/lateAnswers';
 import type { AiDraft, AiDraftNotice, AiDraftResult, ConversationTarget } from '../../../gateway/ai/records';
 import type { AiApi } from '../../../gateway/ai/sync';
 import { aiDraftNoticeFresh, aiDraftsFor } from '../../../gateway/ai/views';
@@ -55,15 +55,15 @@ interface AiDraftBannerProps {
 export function AiDraftBanner({ gateway, target }: AiDraftBannerProps) {
   const ai = useGatewayValue(gateway, (g) => (g.features.aiSettings === true ? g.ai : undefined));
   const isOnline = useGatewayValue(gateway, (g) => g.authed);
-  return ai && <OpenDrafts ai={ai} isOnline={isOnline} target={target} />;
+  return ai && <OpenDrafts gateway={gateway} ai={ai} isOnline={isOnline} target={target} />;
 }
 
-interface OpenDraftsProps extends Pick<AiDraftBannerProps, 'target'> {
+interface OpenDraftsProps extends AiDraftBannerProps {
   readonly ai: AiApi;
   readonly isOnline: boolean;
 }
 
-function OpenDrafts({ ai, isOnline, target }: OpenDraftsProps) {
+function OpenDrafts({ gateway, ai, isOnline, target }: OpenDraftsProps) {
   const { clearAiDraftNotice } = ai;
   const notice = freshNotice(ai, target);
   useEffect(() => {
@@ -76,7 +76,7 @@ function OpenDrafts({ ai, isOnline, target }: OpenDraftsProps) {
           {aiDraftOutcomeText(notice.outcome, notice.message)}
         </Text>
       )}
-      <AiDraftCards ai={ai} isOnline={isOnline} drafts={aiDraftsFor(ai.aiDrafts, target)} />
+      <AiDraftCards gateway={gateway} ai={ai} isOnline={isOnline} drafts={aiDraftsFor(ai.aiDrafts, target)} />
     </>
   );
 }
@@ -86,7 +86,7 @@ interface AiDraftCardsProps extends Omit<OpenDraftsProps, 'target'> {
 }
 
 /** A draft stays until the server's next list lacks it. */
-function AiDraftCards({ ai, isOnline, drafts }: AiDraftCardsProps) {
+function AiDraftCards({ gateway, ai, isOnline, drafts }: AiDraftCardsProps) {
   if (drafts.length === 0) return null;
   return (
     <NewlyShown question style={styles.shrinking}>
@@ -95,9 +95,9 @@ function AiDraftCards({ ai, isOnline, drafts }: AiDraftCardsProps) {
           {drafts.map((draft) => (
             <AiDraftCard
               key={draft.id}
+              gateway={gateway}
               draft={draft}
               result={ai.aiDraftResults.get(draft.id)}
-              answer={ai.aiDraftAnswers.get(draft.id)?.answer}
               isOnline={isOnline}
               onSend={() => ai.sendAiDraft(draft.id)}
               onDiscard={() => ai.discardAiDraft(draft.id)}
@@ -122,12 +122,10 @@ const UnderWay = ({ children, isOnline }: UnderWayProps) => (
   </Text>
 );
 
-interface AiDraftCardProps {
+interface AiDraftCardProps extends Pick<AiDraftBannerProps, 'gateway'> {
   readonly draft: AiDraft;
   /** Why the server refused to send it. */
   readonly result: AiDraftResult | undefined;
-  /** What the person has last decided, as long as the server hasn't done it. */
-  readonly answer: DraftAnswer | undefined;
   readonly isOnline: boolean;
   readonly onSend: () => void;
   readonly onDiscard: () => void;
@@ -135,7 +133,8 @@ interface AiDraftCardProps {
 
 /** It goes out in the person's name, so only what they could read whole can be sent. */
 function AiDraftCard(props: AiDraftCardProps) {
-  const { draft, result, answer, isOnline, onSend, onDiscard } = props;
+  const { gateway, draft, result, isOnline, onSend, onDiscard } = props;
+  const answer = useGatewayValue(gateway, (g) => answerTo(g.unheard, draft.id));
   const { tokenName, body } = draft;
   const isSent = answer === 'ai-draft-send';
   const fold = useFold(DRAFT_LINES, BODY_LINE);

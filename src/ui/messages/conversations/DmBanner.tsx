@@ -1,4 +1,5 @@
 import { View } from 'react-native';
+import { decisionOn } from '../../../gateway/ai/lateAnswers';
 import { pendingAiRequestFrom } from '../../../gateway/ai/views';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
@@ -25,7 +26,7 @@ export function DmBanner({ gateway, friend, callBusy, onCallBack }: DmBannerProp
   const request = useGatewayValue(gateway, (g) =>
     g.features.aiDms === true ? pendingAiRequestFrom(g.ai.aiPermissions, userId) : null,
   );
-  const decision = useGatewayValue(gateway, (g) => g.ai.aiDecisions.get(userId)?.decision);
+  const decision = useGatewayValue(gateway, (g) => decisionOn(g.unheard, userId));
   const isOnline = useGatewayValue(gateway, (g) => g.authed);
   const answer = (allow: boolean, requestedAt: number, seePresence?: boolean) =>
     gateway.ai.setAiPermission(userId, allow, 'pending', requestedAt, seePresence);

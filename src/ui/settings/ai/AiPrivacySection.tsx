@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { decisionOn } from '../../../gateway/ai/lateAnswers';
 import type { AiPermission } from '../../../gateway/ai/records';
 import { aiPermissionVersion, aiPrivacyEntries } from '../../../gateway/ai/views';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
@@ -43,6 +44,7 @@ export function AiPrivacySection() {
   const permissions = useGatewayValue(gateway, (g) => g.ai.aiPermissions);
   const friends = useGatewayValue(gateway, (g) => g.people.friends);
   const allowsAll = useStore(session, ({ self }) => self?.aiAllowAll === true);
+  const chosenForAll = useGatewayValue(gateway, (g) => g.unheard('set-ai-allow-all').at(-1)?.on);
   const hasAllowAll = useGatewayValue(gateway, (g) => g.features.aiReach === true);
   const isOnline = useGatewayValue(gateway, (g) => g.authed);
   const hasQuiet = useGatewayValue(gateway, (g) => g.features.aiSettings === true);
@@ -57,7 +59,7 @@ export function AiPrivacySection() {
           label={AI_ALLOW_ALL_LABEL}
           hint={AI_ALLOW_ALL_HINT}
           value={allowsAll}
-          chosen={gateway.lastUnheard({ type: 'set-ai-allow-all' })?.on}
+          chosen={chosenForAll}
           canTurnOn={isOnline}
           onChange={gateway.people.setAiAllowAll}
         />
@@ -93,13 +95,28 @@ interface FriendAiProps {
 }
 
 function FriendAi({ entry, name, isOnline, hasQuiet, hasPresence }: FriendAiProps) {
-  const { ai, lastUnheard } = useSettings().phone.gateway;
+  const { gateway } = useSettings().phone;
+  const { ai } = gateway;
   const { fromUserId, state, quiet, seePresence } = entry;
+  const chosen = useGatewayValue(gateway, (g) => decisionOn(g.unheard, fromUserId)?.allow);
+  const ofFriend = (change: { readonly fromUserId: string }) => change.fromUserId === fromUserId;
+  const chosenQuiet = useGatewayValue(gateway, (g) => g.unheard('ai-permission-quiet').find(ofFriend)?.quiet);
+  const chosenPresence = useGatewayValue(
+    gateway,
+    (g) => g.unheard('ai-permission-presence').find(ofFriend)?.on,
+  );
   /** Names what the screen shows, so that the server refuses what was decided on something else. */
   const decide = (allow: boolean, choice?: boolean) =>
     ai.setAiPermission(fromUserId, allow, state, aiPermissionVersion(entry), choice);
   if (state === 'declined') {
-    return <DeclinedAiRow name={name} isOnline={isOnline} onAllow={(choice) => decide(true, choice)} />;
+    return (
+      <DeclinedAiRow
+        name={name}
+        isOnline={isOnline}
+        isAsked={chosen === true}
+        onAllow={(choice) => decide(true, choice)}
+      />
+    );
   }
   const isAllowed = state === 'allowed';
   return (
@@ -108,7 +125,7 @@ function FriendAi({ entry, name, isOnline, hasQuiet, hasPresence }: FriendAiProp
         label={`AI messages from ${name}`}
         hint={(isOn) => (isOn ? 'Allowed' : 'Off')}
         value={isAllowed}
-        chosen={lastUnheard({ type: 'ai-permission-set', fromUserId })?.allow}
+        chosen={chosen}
         canTurnOn={isOnline}
         onChange={(allow) => decide(allow)}
       />
@@ -119,7 +136,7 @@ function FriendAi({ entry, name, isOnline, hasQuiet, hasPresence }: FriendAiProp
           accessibilityLabel={aiQuietLabelFor(name)}
           hint={AI_QUIET_HINT}
           value={quiet}
-          chosen={lastUnheard({ type: 'ai-permission-quiet', fromUserId })?.quiet}
+          chosen={chosenQuiet}
           onChange={(on) => ai.setAiQuiet(fromUserId, on)}
         />
       )}
@@ -130,7 +147,7 @@ function FriendAi({ entry, name, isOnline, hasQuiet, hasPresence }: FriendAiProp
           accessibilityLabel={aiPresenceLabelFor(name)}
           hint={AI_PRESENCE_HINT}
           value={seePresence !== false}
-          chosen={lastUnheard({ type: 'ai-permission-presence', fromUserId })?.on}
+          chosen={chosenPresence}
           canTurnOn={isOnline}
           onChange={(on) => ai.setAiPresence(fromUserId, on)}
         />
@@ -140,14 +157,15 @@ function FriendAi({ entry, name, isOnline, hasQuiet, hasPresence }: FriendAiProp
 }
 
 interface DeclinedAiRowProps extends Pick<FriendAiProps, 'name' | 'isOnline'> {
+  /** The person has allowed it, and the server isn't known to have heard. */
+  readonly isAsked: boolean;
   readonly onAllow: (seePresence: boolean) => void;
 }
 
 /** A friend whose AI was declined for good, unless the person thinks better of it here. */
-function DeclinedAiRow({ name, isOnline, onAllow }: DeclinedAiRowProps) {
+function DeclinedAiRow({ name, isOnline, isAsked, onAllow }: DeclinedAiRowProps) {
   const [isOpen, setIsOpen] = useState(false);
   const [seePresence, setSeePresence] = useState(true);
-  const [isAsked, setIsAsked] = useState(false);
   const late = useOverdue(isAsked, ACCOUNT_PATIENCE_MS);
   return (
     <>
@@ -181,10 +199,7 @@ function DeclinedAiRow({ name, isOnline, onAllow }: DeclinedAiRowProps) {
             hint={isOnline ? (late ? NOT_THERE_YET : '') : SEND_ONCE_ONLINE}
             busy={isAsked && !late}
             disabled={!isOnline}
-            onPress={() => {
-              setIsAsked(true);
-              onAllow(seePresence);
-            }}
+            onPress={() => onAllow(seePresence)}
           />
         </>
       )}

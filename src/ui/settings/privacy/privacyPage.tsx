@@ -1,3 +1,4 @@
+import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { useStore } from '../../../state/hooks/useStore';
 import { AccountToggle } from '../../controls/settings/AccountToggle';
 import { SettingsSection } from '../../controls/settings/SettingsSection';
@@ -17,13 +18,15 @@ const NOT_YET = 'Available once you’re signed in.';
 function PrivacySection() {
   const { session, gateway } = useSettings().phone;
   const self = useStore(session, (now) => now.self);
+  const receipts = useGatewayValue(gateway, (g) => g.unheard('set-read-receipts').at(-1)?.enabled);
+  const lastSeen = useGatewayValue(gateway, (g) => g.unheard('set-share-last-seen').at(-1)?.enabled);
   return (
     <SettingsSection title="Privacy">
       <AccountToggle
         label={READ_RECEIPTS.label}
         hint={self ? READ_RECEIPTS_HINT : NOT_YET}
         value={self?.readReceipts ?? true}
-        chosen={gateway.lastUnheard({ type: 'set-read-receipts' })?.enabled}
+        chosen={receipts}
         disabled={!self}
         onChange={gateway.dms.setReadReceipts}
       />
@@ -31,7 +34,7 @@ function PrivacySection() {
         label={LAST_SEEN.label}
         hint={self ? LAST_SEEN_HINT : NOT_YET}
         value={self?.shareLastSeen ?? true}
-        chosen={gateway.lastUnheard({ type: 'set-share-last-seen' })?.enabled}
+        chosen={lastSeen}
         disabled={!self}
         onChange={gateway.people.setShareLastSeen}
       />
