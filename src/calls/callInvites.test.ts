@@ -36,7 +36,7 @@ const ring = (userId: string, roomId: string, more: object = {}) =>
 const ringing = () => calls.api.incomingCall;
 
 describe('a ring', () => {
-  test('is a voice call unless the frame says more, and gives way to the same caller only', () => {
+  test('is a voice call by default, and is replaced only by a new ring of the same caller', () => {
     ring('ann', 'r1', { callTag: '' });
     expect(ringing()).toMatchObject({ from: { userId: 'ann' }, roomId: 'r1', kind: 'voice' });
     expect(ringing()).not.toHaveProperty('callTag');
@@ -50,7 +50,7 @@ describe('a ring', () => {
     expect([ringing()?.roomId, sent.length]).toEqual(['r3', 2]);
   });
 
-  test('for the call that already runs here is none', () => {
+  test('is ignored when it belongs to the call that already runs here', () => {
     ring('ann', 'r1');
     calls.api.sendDmCallJoin('ann', 'r1');
     ring('ann', 'r1');
@@ -67,7 +67,7 @@ describe('a ring', () => {
   });
 });
 
-test('the call one is in is joined again on each connection, until one leaves it', () => {
+test('a running call is joined again on each connection, until the person leaves it', () => {
   const joins = () => sent.filter((f) => f.type === 'dm-call-join').length;
   calls.api.sendDmCallJoin('ann', 'r1');
   calls.api.sendDmCallLeave('ben');
@@ -77,7 +77,7 @@ test('the call one is in is joined again on each connection, until one leaves it
   expect(joins()).toBe(2);
 });
 
-test('the history of calls stands in order, each call once', () => {
+test('the history of calls is in order, with each call once', () => {
   const event = (id: string, ts: number, outcome = 'missed') => ({
     id,
     ts,
@@ -104,7 +104,7 @@ test('who was asked to call back counts as asked until they are called again', (
   expect(asked()).toEqual(['ben']);
 });
 
-test('what belongs to a person goes with the friendship', () => {
+test('calls and requests to call back go with the friendship', () => {
   const state = (withUserId: string, participantIds: string[]) =>
     calls.handle({ type: 'dm-call-state', withUserId, roomId: 'r', participantIds });
   state('ann', ['ann']);
@@ -155,7 +155,7 @@ describe('the record of a call', () => {
   });
 });
 
-test('a ring during a call is declined, and only one without a call runs out', () => {
+test('a ring during a call is declined at once; without a call it runs out', () => {
   const call = { from: { userId: 'ann' }, roomId: 'r', kind: 'voice' } as const;
   expect([ringToAutoDecline(call, true), ringToAutoDecline(call, false)]).toEqual([call, null]);
   expect([ringToTimeOut(call, true), ringToTimeOut(call, false)]).toEqual([null, call]);

@@ -27,7 +27,7 @@ export interface DmCallState {
   readonly participantIds: readonly string[];
 }
 
-/** A friend asks to be called back. */
+/** A friend's request to be called back. */
 export interface CallbackRequest {
   readonly fromUserId: string;
   readonly at: number;
@@ -41,11 +41,11 @@ export interface CallInvitesOptions {
   readonly onCallReach?: ((toUserId: string, roomId: string, reach: string) => void) | undefined;
   readonly onCallNoAnswer?: ((toUserId: string, roomId: string) => void) | undefined;
   readonly onCallCancelled?: ((fromUserId: string, roomId: string, kind: CallKind) => void) | undefined;
-  /** Somebody has called, and was neither answered nor declined. */
+  /** Called when the person has missed a call. */
   readonly onMissed?: ((fromUserId: string) => void) | undefined;
-  /** The caller has given up a call that doesn't ring here any more. */
+  /** Called when a call was cancelled that no longer rings here. */
   readonly onCallOver?: ((roomId: string) => void) | undefined;
-  /** The server's list has a conversation with this friend, and no message of it. */
+  /** Called for each friend with whom the person has a conversation that consists of calls only. */
   readonly onOnlyCalls?: ((friendId: string) => void) | undefined;
   readonly onCallPromoted?: ((roomId: string, groupId: string) => void) | undefined;
   readonly onCallbackRequested?: ((fromUserId: string) => void) | undefined;
@@ -54,26 +54,26 @@ export interface CallInvitesOptions {
 
 interface CallInvitesState {
   readonly incomingCall: IncomingCall | null;
-  /** The line was renewed while it rang, and nothing has shown since that the caller still waits. */
+  /** True after a reconnect during the ring, until a frame shows that the caller still waits. */
   readonly isRingDoubted: boolean;
-  /** Whose calls this phone has refused by itself, and the person hasn't been told yet. */
+  /** Callers whom this phone refused by itself, and of whom the person hasn't been told yet. */
   readonly untold: readonly RequestEntry[];
   /** By the other person's id, oldest first. */
   readonly callEvents: ReadonlyMap<string, readonly CallEvent[]>;
   readonly dmCalls: ReadonlyMap<string, DmCallState>;
   readonly callbackRequests: readonly CallbackRequest[];
-  /** Friends whom the person has asked to call back, and not called since. */
+  /** Friends whom the person has asked to call back, and hasn't called since. */
   readonly askedToCallBack: ReadonlySet<string>;
 }
 
-/** After a new connection the server has said by then who still calls. */
+/** Within this time after a reconnect, the server repeats the invitations of callers who still wait. */
 export const REPEATED_BY_MS = 5000;
 
 const ENDED_KEPT = 8;
 
 const byTime = (events: Iterable<CallEvent>) => [...events].sort((a, b) => a.ts - b.ts);
 
-/** Who rings, which direct calls run, and what calls there have been. */
+/** The incoming ring, the running direct calls, and the history of calls. */
 export function createCallInvites(options: CallInvitesOptions) {
   const { send, selfIdRef, clock } = options;
   const store = createStore<CallInvitesState>({
@@ -89,8 +89,8 @@ export function createCallInvites(options: CallInvitesOptions) {
   /** The direct call this phone is in. */
   let joined: { readonly withUserId: string; readonly roomId: string } | null = null;
   /**
-   * The rooms of the last calls that were refused or left here. The server may never have heard of it, and repeat their
-   * invitations on the next connection.
+   * The rooms of the last calls that were refused or left on this phone. The server may have missed that, and repeat
+   * the invitation after a reconnect.
    */
   let ended: readonly { readonly roomId: string; readonly how: 'refused' | 'left' }[] = [];
   let connectedAt = Number.NEGATIVE_INFINITY;
@@ -166,7 +166,7 @@ export function createCallInvites(options: CallInvitesOptions) {
   const handlers: Handlers<typeof frames> = {
     'auth-ok'() {
       connectedAt = clock.monotonic();
-      // The server tells anew which calls run.
+      // The server now sends the running calls again.
       if (state().dmCalls.size) patch(store, { dmCalls: new Map() });
       if (state().incomingCall) patch(store, { isRingDoubted: true });
       if (joined) send({ type: 'dm-call-join', ...joined });
@@ -178,7 +178,7 @@ export function createCallInvites(options: CallInvitesOptions) {
         return;
       }
       const end = endBeforeRepeat(roomId);
-      // Who has talked to the caller owes them no answer.
+      // Only a refusal is repeated. A caller with whom the person has talked waits for no answer.
       if (end === 'refused') declineCall(from.userId, roomId);
       if (end) return;
       const ring: IncomingCall = { from, roomId, kind, ...(callTag ? { callTag } : {}) };
@@ -206,7 +206,7 @@ export function createCallInvites(options: CallInvitesOptions) {
       options.onCallCancelled?.(fromUserId, roomId, ring.kind);
     },
     'call-taken'({ roomId }) {
-      // It may come to the device that has answered, too: a call that runs here goes on.
+      // The device that has answered may get this frame, too: its call goes on.
       if (state().incomingCall?.roomId === roomId) endRing();
     },
     'conversation-list'({ conversations }) {
@@ -230,7 +230,7 @@ export function createCallInvites(options: CallInvitesOptions) {
       const events = state().callEvents.get(other) ?? [];
       if (events.some((e) => e.id === event.id)) return;
       patch(store, { callEvents: withKey(state().callEvents, other, byTime([...events, event])) });
-      // It tells what has become of the ring while the line was gone.
+      // The event shows that the ring ended while this phone was disconnected.
       if (!state().isRingDoubted || state().incomingCall?.from.userId !== event.callerId) return;
       endRing();
       if (event.outcome === 'missed') options.onMissed?.(event.callerId);

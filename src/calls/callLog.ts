@@ -1,4 +1,4 @@
-// What a call leaves in the history of a conversation, and what becomes of a ring.
+// The records that calls leave in the history of a conversation, and the rules for ending a ring.
 
 export type CallKind = 'voice' | 'video';
 type CallDirection = 'incoming' | 'outgoing';
@@ -20,9 +20,9 @@ export interface LiveCallLog {
   readonly direction: CallDirection;
   readonly kind: CallKind;
   readonly connectedAt: number | null;
-  /** Once more than one other person was in the room at the same time; such a call leaves no record. */
+  /** True once two other people were in the room at the same time; such a call leaves no record. */
   readonly group: boolean;
-  /** This phone joined a call that was running, and so invited nobody who could miss it. */
+  /** This phone joined a running call. It invited nobody, so nobody can have missed it. */
   readonly joined?: boolean;
 }
 
@@ -34,7 +34,7 @@ export interface Ring {
 
 export type RingEnd = 'declined' | 'busy' | 'timeout' | 'cancelled';
 
-/** What changes in the log when people come or go; null when nothing does. */
+/** The changes of the log when people join or leave; null when there are none. */
 export function callLogRosterUpdate(
   log: Pick<LiveCallLog, 'connectedAt' | 'group'>,
   others: number,
@@ -80,7 +80,7 @@ export const ringCallLog = ({ from, roomId, kind }: Ring, end: RingEnd): CallLog
     end === 'declined' ? 'declined' : 'missed',
   );
 
-/** The new ring when the phone already rings for somebody else's call. */
+/** Returns the new ring if the phone already rings for another caller, as it is refused then; otherwise null. */
 export const secondRingToRefuse = <R extends Ring>(current: Ring | null, next: R): R | null =>
   current && current.from.userId !== next.from.userId && current.roomId !== next.roomId ? next : null;
 

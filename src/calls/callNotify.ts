@@ -1,10 +1,10 @@
-// The way to the phone's own ringer for incoming calls. Without one the app rings on its own screen alone.
+// Access to the phone's own ringer for incoming calls. Without one, the app rings only on its own screen.
 import { type Ringer, type RingerEvent, ringer } from '../platform/ringer';
 import { type SecureTokenStore, secureTokenStore } from '../state/stores/secureTokenStore';
 import { DEFAULT_SERVER_URL, JOIN_TOKEN } from '../vocabulary/config';
 import { httpBase, serverUrlOf } from '../vocabulary/server';
 
-/** Lets the ringer decline a call by itself, while the app does not run. */
+/** What the ringer needs to decline a call by itself, while the app isn't running. */
 export interface DeclineGrant {
   readonly nonce: string;
   readonly url: string;
@@ -30,7 +30,7 @@ export function createCallNotify(native: Ringer | null, tokenStore: Pick<SecureT
       grant?.joinToken ?? null,
     );
 
-  /** Rings that still wait for their grant. */
+  /** Rings whose `DeclineGrant` isn't ready yet. */
   const waiting = new Set<{ readonly tag: string | undefined }>();
   const cancelIncomingCall = (tag?: string | null): void => {
     for (const ring of waiting) if (!tag || ring.tag === tag) waiting.delete(ring);
@@ -47,10 +47,10 @@ export function createCallNotify(native: Ringer | null, tokenStore: Pick<SecureT
     /** Whether the phone itself rings, also over the lock screen and while the app is closed. */
     hasRinger: native !== null,
     showIncomingCall,
-    /** Without a tag, whatever rings. */
+    /** Without a tag it ends every ring. */
     cancelIncomingCall,
     isRinging: (): boolean => native?.isRinging() ?? false,
-    /** Gives the function that ends all of it. */
+    /** Returns the function that removes all listeners. */
     addCallActionListener(actions: CallActions): () => void {
       const ends = EVENTS.map((event) => {
         const act = actions[event];
@@ -63,12 +63,12 @@ export function createCallNotify(native: Ringer | null, tokenStore: Pick<SecureT
     canUseFullScreenIntent: (): boolean => native?.canUseFullScreenIntent() ?? true,
     openFullScreenIntentSettings: (): void => native?.openFullScreenIntentSettings(),
 
-    /** Rings for a call that a push message tells of. */
+    /** Rings for a call that was announced by a push message. */
     async displayIncomingCallNotification(tag?: string, nonce?: string): Promise<void> {
       const ring = { tag };
       waiting.add(ring);
       const grant = nonce ? await declineGrant(nonce) : null;
-      // A phone that wakes late may get the call and its end in one breath.
+      // A phone that wakes up late may get the call and its end at the same time.
       if (waiting.delete(ring)) showIncomingCall(null, tag, grant);
     },
     cancelIncomingCallNotification: cancelIncomingCall,

@@ -1,4 +1,4 @@
-// The pictures of a call, as its screen shows them and as its sound follows them.
+// The tiles of a call's screen: one for each camera, and one for each screen that is shared beside it.
 import type { MediaTracks } from '../platform/mediaStreams';
 import type { CallParticipant } from './controller/types';
 import { supportsTwoVideo } from './mesh/protocol';
@@ -9,7 +9,7 @@ const SELF_TILE_ID = 'self';
 
 export interface CallTile {
   readonly id: string;
-  /** Names it also after a break in that person's line, which gives them a new `id`. */
+  /** Stays the same when the person reconnects, which gives them a new `id`. */
   readonly lastingId: string;
   readonly peerId: string;
   readonly name: string;
@@ -17,7 +17,7 @@ export interface CallTile {
   readonly avatarId: string;
   readonly userId?: string;
   readonly kind: 'camera' | 'screen';
-  /** Null for the avatar in its place. */
+  /** Null when the avatar is shown instead. */
   readonly stream: MediaTracks | null;
   readonly trackId: string | null;
   readonly micOff: boolean;

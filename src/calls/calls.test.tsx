@@ -11,11 +11,11 @@ import { MeshConnection } from './mesh/meshConnection';
 const PATIENCE = { timeout: 15_000, interval: 50 };
 
 beforeAll(async () => {
-  // The browser makes sounds only for who was let into a microphone.
+  // The browser plays no sound until a microphone was allowed.
   await mediaStreams.openMicrophone();
 });
 
-/** A phone with a microphone, a camera and connections that are real. */
+/** A phone with a microphone, a camera and real connections. */
 function startPhone(rooms: ReturnType<typeof createFakeRooms>) {
   const sockets: RoomSocket[] = [];
   const tracks: MediaTrack[] = [];
@@ -59,7 +59,7 @@ async function plays(stream: MediaStream | null) {
   expect(video.videoWidth).toBeGreaterThan(0);
 }
 
-/** How many sounds the person really hears: what isn't played is counted as silence. */
+/** How many people are really heard: sound that isn't played counts as silence. */
 async function soundsHeard(connections: readonly PeerConnection[]): Promise<number> {
   const open = connections.filter(({ connectionState }) => connectionState !== 'closed');
   const reports = await Promise.all(open.map((connection) => connection.getStats()));
@@ -85,7 +85,7 @@ async function perceives({ device, connections }: Phone, others: number) {
   }, PATIENCE);
 }
 
-test('everybody hears and sees the others, also after a break, and who leaves holds nothing any more', async () => {
+test('everybody hears and sees the others, also after a reconnect, and leaving releases everything', async () => {
   for (const level of ['info', 'warn'] as const) vi.spyOn(console, level).mockImplementation(() => {});
   const rooms = createFakeRooms();
   const phones = [startPhone(rooms), startPhone(rooms), startPhone(rooms)];
@@ -107,7 +107,7 @@ test('everybody hears and sees the others, also after a break, and who leaves ho
   for (const { device } of phones) device.stop();
 });
 
-test('a screen that somebody shares is seen beside their camera, and heard beside their voice', async () => {
+test('a shared screen is seen beside the camera, and heard beside the voice', async () => {
   const rooms = createFakeRooms();
   const { device, connections } = startPhone(rooms);
   device.call.joinGroupCall({ id: 'g', roomId: 'attic' });

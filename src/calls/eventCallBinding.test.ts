@@ -52,7 +52,7 @@ function report(live: boolean, startsIn = 0) {
   return binding.api.boundEventCall?.phase;
 }
 
-test('a call that went on in another room can be rejoined, and a failure to do so is told', async () => {
+test('a call that moved to another room can be rejoined, and a failure to do so is reported', async () => {
   expect([report(false), report(true), report(false), report(true), report(true)]).toEqual([
     'pending',
     'live',
@@ -70,7 +70,7 @@ test('a call that went on in another room can be rejoined, and a failure to do s
   expect(toast).toHaveBeenLastCalledWith(expect.stringContaining('offline'), 'warn');
 });
 
-test('asks who the people in the call are, until it is known', () => {
+test('requests the members of the community until they are known', () => {
   const { requestRoster, rosters } = communities;
   requestRoster.mockClear();
   report(true);

@@ -68,7 +68,7 @@ export function createEventCallBinding(options: EventCallBindingOptions) {
     activeEventCall: null as ActiveEventCall | null,
   });
   let call: FollowedCall | null = null;
-  /** Outlives its call, but counts only in its own room. */
+  /** Kept after its call, but valid only in its own room. */
   let binding: EventCallBinding | null = null;
 
   function publish(): EventCallBinding | null {
@@ -76,7 +76,7 @@ export function createEventCallBinding(options: EventCallBindingOptions) {
     if (bound !== store.get().boundEventCall) {
       const activeEventCall = bound && { eventId: bound.eventId, moved: bound.phase === 'moved' };
       patch(store, { boundEventCall: bound, activeEventCall });
-      // So its events are asked for again after each reconnect.
+      // Pinned, so that the events are requested again after each reconnect.
       gateway.events.pinCommunityEvents(bound?.communityId ?? null);
     }
     return bound;
@@ -104,7 +104,7 @@ export function createEventCallBinding(options: EventCallBindingOptions) {
       options.toast(LEFT_COMMUNITY, 'warn');
       return;
     }
-    // It names the people in the call. Whoever came by a notification hasn't seen the community yet.
+    // The member list names the people in the call. It isn't loaded yet if the person came through a notification.
     if (!rosters.has(bound.communityId)) requestRoster(bound.communityId);
     const event = gateway.events.communityEvents
       .get(bound.communityId)
@@ -135,7 +135,7 @@ export function createEventCallBinding(options: EventCallBindingOptions) {
     get api() {
       return api.get();
     },
-    /** To be told of every change of the call and of the account. */
+    /** To be called after every change of the call and of the account. */
     follow(next: FollowedCall) {
       if (call && call.authEpoch !== next.authEpoch) binding = null;
       call = next;

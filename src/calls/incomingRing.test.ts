@@ -29,7 +29,7 @@ function start() {
   return { ring, ringer, clock, buttons };
 }
 
-test('the phone rings with the app, and stops with it', () => {
+test('the phone’s own ringer starts and stops with the ring in the app', () => {
   const { ring, ringer } = start();
   ring.update({ ...idle, incoming });
   ring.update({ ...idle, incoming, call: call('idle') });

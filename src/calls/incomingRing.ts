@@ -4,13 +4,13 @@ import { createStore } from '../state/store';
 import type { IncomingCall } from './callInvites';
 import type * as phoneRinger from './callNotify';
 
-/** How long a press on the ringer waits until its call can be taken. */
+/** How long a press on the ringer waits until its call can be accepted or declined. */
 const PRESS_MS = 15_000;
 
 export interface RingInputs {
   readonly signedIn: boolean;
   readonly updateRequired: boolean;
-  /** The call that the gateway holds, whether or not it can be taken now. */
+  /** The incoming call, even when it can't be accepted at the moment. */
   readonly incoming: IncomingCall | null;
   readonly call: {
     readonly phase: 'idle' | 'ringing-out' | 'active';
@@ -26,11 +26,11 @@ type RingerHost = Pick<
 
 export interface RingerState {
   readonly rings: boolean;
-  /** A press that waits for its call. */
+  /** A press on the ringer that waits for its call. */
   readonly pressed: { readonly action: 'answer' | 'decline'; readonly roomId: string } | null;
 }
 
-/** A version that the server no longer takes is offered no calls. */
+/** An app version that the server no longer accepts gets no calls. */
 const offered = ({ updateRequired, incoming }: RingInputs) => (updateRequired ? null : incoming);
 
 const inCall = ({ call }: RingInputs) => call.phase !== 'idle';
@@ -82,7 +82,7 @@ export function createIncomingRing(ringer: RingerHost, clock: Pick<Clock, 'setTi
       }
       carryOut();
     },
-    /** Listens to the ringer; gives the function that ends it. */
+    /** Listens to the ringer; returns the function that ends it. */
     start(): () => void {
       const setRings = (rings: boolean) => () => state.set({ ...state.get(), rings });
       const stop = ringer.addCallActionListener({

@@ -22,7 +22,7 @@ function setUp(phone: { locked: boolean; ringing?: boolean; canFloat?: boolean }
   const isRinging = () => phone?.ringing ?? false;
   const gate = createKeyguardGate({ keyguard: createKeyguardBridge(keyguard), appState, clock, isRinging });
   const stop = gate.start();
-  /** What was done since the last question. */
+  /** Returns what was done since it was last asked. */
   const since = () => done.splice(0);
   return { clock, appState, changed, gate, stop, since };
 }
@@ -46,7 +46,7 @@ test('after a call on a locked phone the lock screen comes back, once the app is
   expect(clock.pending).toBe(0);
 });
 
-test('a phone that can’t lower the app moves it away, but not while its ringer rings', async () => {
+test('a phone that cannot put the app behind the lock screen moves it to the back, but not while its ringer rings', async () => {
   const phone = { locked: true, ringing: true, canFloat: false };
   const { clock, appState, since } = setUp(phone);
   await clock.advance(600);
@@ -58,7 +58,7 @@ test('a phone that can’t lower the app moves it away, but not while its ringer
   expect(since()).toEqual(['to back, clear true']);
 });
 
-test('an unlocking is noticed, though the phone tells of it too early', async () => {
+test('an unlocking is noticed, even when the phone reports it too early', async () => {
   const phone = { locked: true };
   const { clock, changed, gate, since } = setUp(phone);
   gate.setBusy(true);

@@ -1,17 +1,20 @@
-// For a native app only: in a browser the phone always counts as unlocked, and this changes nothing.
-// How the app stands to the phone's lock screen: over it while a call rings or runs, behind it afterwards.
+// Keeps the app above the phone's lock screen while a call rings or runs, and puts it behind afterwards. For a native
+// app only: in a browser the phone always counts as unlocked, and this changes nothing.
 import type { AppState } from '../platform/appState';
 import { type Cancel, type Clock, systemClock } from '../platform/clock';
 import { log } from '../platform/log';
 import { createStore } from '../state/store';
 import type * as phoneKeyguard from '../state/stores/keyguardBridge';
 
-/** A call may follow the one that just ended; the lock screen doesn't flash up between them. */
+/** Another call may follow the one that just ended; the lock screen doesn't flash up between them. */
 const RETURN_SETTLE_MS = 600;
-/** After the start of a schedule: the phone may tell late that it was unlocked. */
+/**
+ * When the lock state is read again after the app came to the front, in ms: the phone may report late that it was
+ * unlocked.
+ */
 const FOREGROUND_RECHECK_MS: readonly number[] = [250, 500, 750, 1000, 1500, 2000, 3000, 5000];
 
-/** "keep" leaves the app over the locked phone until it is handed back. */
+/** "keep" leaves the app above the lock screen until `returnToLockScreen` runs. */
 function lockScreenFloat(locked: boolean, busy: boolean): 'float' | 'keep' | 'sink' {
   if (busy) return 'float';
   return locked ? 'keep' : 'sink';
@@ -107,13 +110,13 @@ export function createKeyguardGate({ keyguard, appState, clock, isRinging }: Key
 
   return {
     locked,
-    /** A call rings or runs in the app. */
+    /** `next`: a call rings or runs in the app. */
     setBusy(next: boolean): void {
       if (next === busy) return;
       busy = next;
       decide();
     },
-    /** Gives the function that ends it. */
+    /** Returns the function that ends it. */
     start(): () => void {
       const leaveLocked = locked.subscribe(decide);
       const listener = keyguard.addKeyguardListener(recheck.start);

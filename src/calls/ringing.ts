@@ -17,7 +17,7 @@ interface RingingParts {
   readonly clock: Clock;
 }
 
-/** What the phone does while somebody calls. */
+/** Lets the phone ring while somebody calls, by its own ringer or in the app. */
 export function createRinging(parts: RingingParts) {
   const { invites, call, session, isUpdateRequired, ringer, callAudio, clock } = parts;
   const sources = [session, invites, call];
@@ -38,7 +38,7 @@ export function createRinging(parts: RingingParts) {
     ringing,
     /** A call rings or runs on this phone, in the app or over the lock screen. */
     isBusy: isBusy as Readable<boolean>,
-    /** Gives the function that ends it. */
+    /** Returns the function that ends it. */
     start(): () => void {
       const ring = createIncomingRing(ringer, clock, inputs());
       const follow = () => {
@@ -54,7 +54,8 @@ export function createRinging(parts: RingingParts) {
         ringer.addCallActionListener({
           onAnswer() {},
           onDecline() {},
-          // A push message may have come late, or for a call that this phone has just declined.
+          // The ringer may start during a call: a push message came late, or is about a call that this phone has just
+          // declined.
           onRingStart() {
             if (call.get().phase !== 'idle') ringer.cancelIncomingCallNotification();
           },

@@ -2,12 +2,12 @@ import type { Clock } from '../platform/clock';
 import type { Readable } from '../state/store';
 import type { CallState } from './controller/types';
 
-/** In which two devices on a good line agree on what they send. */
+/** How long two devices with a good connection take to negotiate. */
 const AGREEING_MS = 100;
 
 /**
- * Tells the screens of a call what is new. When somebody comes into it the connection goes first: each drawing in
- * between would keep the people waiting for one another's voice.
+ * Tells the screens of changes in a call. When somebody joins, the screens wait a moment: rendering in between would
+ * delay the connection, and people wait for one another's voice.
  */
 export class ScreenNews {
   private people = 0;
@@ -19,7 +19,7 @@ export class ScreenNews {
     private readonly clock: Clock,
   ) {}
 
-  /** The same value for screens. */
+  /** The same value, whose subscribers are told with that delay. */
   of<T>({ get, subscribe }: Readable<T>): Readable<T> {
     return {
       get,

@@ -35,7 +35,8 @@ export function createCalls(gateway: Gateway, hosts: CallHosts) {
   const invites = createCallInvites(told);
   const connectedSince = new ConnectedSince(hosts.secureStore);
   const controller = createCallController(gateway, invites, { ...hosts, connectedSince });
-  // They need one another, and who is told is read at the moment of use.
+  // The invites and the controller need one another. The invites read these callbacks only when they call them, so they
+  // can be added afterwards.
   Object.assign(told, controller.answers);
   const call: Readable<MobileCall> = controller.api;
 
@@ -72,7 +73,7 @@ export function createCalls(gateway: Gateway, hosts: CallHosts) {
     ringing: news.of(rings.ringing),
     isBusy: rings.isBusy,
     onEventRoom: controller.onEventRoom,
-    /** Gives the function that ends it, and the call with it. */
+    /** Returns the function that ends it together with the call. */
     start(): () => void {
       const ends = [
         controller.start(),

@@ -15,7 +15,7 @@ interface AdapterParts extends Pick<PhoneHosts, 'appState' | 'ota'> {
   readonly onChangeInDoubt: () => void;
 }
 
-/** Bound to one server, so that a connection on its way out never gets the token of the next one. */
+/** Made for one server, so that a connection that is being closed never gets the token for the next server. */
 export function createAdapter(serverUrl: string, parts: AdapterParts): GatewayAdapter {
   const { appState, ota, session, outbox } = parts;
   const { onUpdateAvailable, onChangeKept, onChangeLost, onChangeInDoubt } = parts;

@@ -4,7 +4,7 @@ import { createStore, patch } from '../state/store';
 import { callInFront } from '../state/stores/callInFront';
 import { createCallPlace } from './callPlace';
 
-test('a call lies over the app until the person goes back to it, and the next one does again', () => {
+test('a call covers the app until it is minimised, and the next call covers it again', () => {
   const call = createStore<CallState>(NO_CALL);
   const ringing = createStore<object | null>(null);
   const hasApp = createStore(true);

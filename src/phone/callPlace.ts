@@ -1,4 +1,4 @@
-// Where a call stands to the app: over it, or as a bar at its top while the person does something else.
+// Where a call is shown: over the app, or as a bar at its top while the person does something else.
 import type { Calls } from '../calls/subsystem';
 import { createStore, type Readable } from '../state/store';
 import { callInFront } from '../state/stores/callInFront';
@@ -9,9 +9,9 @@ export type CallPlace = 'ring' | 'screen' | 'bar' | null;
 interface CallPlaceInputs {
   readonly rings: boolean;
   readonly runs: boolean;
-  /** The person went back to the app. */
+  /** The person went back to the app during the call. */
   readonly minimised: boolean;
-  /** There is an app to go back to: it isn't locked, at its first steps or too old for the server. */
+  /** The app can be used: the phone isn't locked, the first steps are done, and the server accepts this version. */
   readonly hasApp: boolean;
 }
 

@@ -54,7 +54,7 @@ async function signIn(name: string, disk?: Disk) {
     },
     friend: (other: string) =>
       phone.gateway.people.friends.find(({ userId }) => userId === practice.userId(other))!,
-    /** How the calls with somebody went. */
+    /** The outcomes of the calls with a person. */
     history: (other: string) =>
       (phone.gateway.calls.callEvents.get(practice.userId(other)) ?? []).map(({ outcome }) => outcome),
     end: stop,
@@ -142,7 +142,7 @@ describe('one person calls another', () => {
   });
 });
 
-test('a call outlives the new start of one phone, and its move to a tablet, as one call', async () => {
+test('a call goes on when a phone restarts or hands it to a tablet, and counts as one call', async () => {
   const [ada, ben] = [await signIn('ada'), await signIn('ben')];
   await talk(ada, ben);
   const { connectedAt } = ben.call;
@@ -186,7 +186,7 @@ describe('a call with many', () => {
   const breakLines = async (ben: Caller, ...others: Caller[]) => {
     const gateways = [ben, ...others].map(({ phone }) => phone.gateway);
     const lines = () => [...gateways.map(({ authed }) => authed), ben.call.connStatus === 'connected'];
-    // One that is still being opened would not break.
+    // A socket that is still being opened would not be dropped.
     await until(() => expect(lines()).not.toContain(false));
     practice.server.dropSockets();
     await until(() => expect(lines()).not.toContain(true));
@@ -211,13 +211,13 @@ describe('a call with many', () => {
       (_, ben) => ben.phone.gateway.groups.leaveGroup(hike(ben).id),
       null,
     ],
-  ])('outlives a broken line, but lets go of who is in the call %s', async (_, join, cause, notice) => {
+  ])('goes on after a disconnect, but ends for a person in the call %s', async (_, join, cause, notice) => {
     const [ada, ben] = [await signIn('ada'), await signIn('ben')];
     await join(ben);
     await until(() => expect(ben.call.connStatus).toBe('connected'));
 
     await breakLines(ben, ada);
-    // The answer follows all that the server tells a device that has come back.
+    // The answer comes after everything that the server sends to a reconnected device.
     ben.phone.gateway.communities.requestRoster(club(ben).id);
     await until(() => expect(ben.phone.gateway.communities.rosters.has(club(ben).id)).toBe(true));
     expect(ben.call.phase).toBe('active');
@@ -227,14 +227,14 @@ describe('a call with many', () => {
     expect(ben.phone.notices.get().notice).toBe(notice);
   });
 
-  test('is left by who is not let in, and by nobody who was let in before the line broke', async () => {
+  test('ends for a person who is not let in, but not for one who was let in before a disconnect', async () => {
     const ben = await signIn('ben');
     const { roles } = communitiesIn(practice.world).get(club(ben).id)!;
     inLounge(ben);
     await until(() =>
       expect(ben.phone.gateway.communities.voiceStates.get(lounge(ben).id)).toEqual([ben.id]),
     );
-    // What is there may be joined, but nobody is in it while the line is broken.
+    // A running call may still be joined, but during the disconnect nobody is in it.
     roles[0] = { ...roles[0]!, permissions: PERM.VIEW | PERM.JOIN_CALL };
     const refusal = "You don't have the right to do that.";
     const refused = () => expect(ben.phone.notices.get().notice).toBe(refusal);
@@ -249,13 +249,13 @@ describe('a call with many', () => {
   });
 });
 
-test('a sign-out in mid-call ends it for good, and the server hears of it in time', async () => {
+test('signing out during a call ends it for good, and the server hears of it in time', async () => {
   const [ada, ben] = [await signIn('ada'), await signIn('ben')];
   await talk(ada, ben);
   await ada.phone.signOut();
   expect(ada.devices.held).toEqual([]);
   await until(() => expect(ben.call.participants.size).toBe(0));
-  // Ben's own phone never says how it went.
+  // Ben's own phone never reports how the call went.
   practice.server.dropSockets();
   ben.end();
   const again = await signIn('ben');

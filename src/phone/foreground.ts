@@ -4,12 +4,15 @@ import type { AppState } from '../platform/appState';
 import type { Readable } from '../state/store';
 import type { MobileGateway } from './mobileGateway';
 
-/** What is done each time the app comes to the front or leaves it; gives the function that ends this. */
+/**
+ * Tells the server whenever the app comes to the front or leaves it. In front, it also checks the connection and
+ * removes message notifications. Returns the function that ends it.
+ */
 export function followForeground(
   appState: AppState,
   gateway: Pick<MobileGateway, 'people'>,
   connection: Pick<GatewayConnectionEngine, 'api'>,
-  /** Whether the app goes on for its transfers when it isn't in front. */
+  /** Whether the app goes on in the background for its transfers. */
   keepAlive: Readable<boolean>,
 ): () => void {
   // What the person sees in the app needs no notification beside it.

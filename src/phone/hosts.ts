@@ -23,7 +23,7 @@ import { type SecureStore, secureStore } from '../platform/secureStore';
 import { openSocket, type SocketOpener } from '../platform/socket';
 import { connectPeer, type PeerConnector } from '../platform/webrtc';
 
-/** What the phone stands on. */
+/** What the phone uses of the platform; a test replaces some of it. */
 export interface PhoneHosts {
   readonly clock: Clock;
   readonly openSocket: SocketOpener;

@@ -39,7 +39,7 @@ function setUp(first: Partial<SessionState> = {}) {
     clear: note('clear'),
     takeLeave: note('take leave'),
   });
-  /** What was done since the last look. */
+  /** Returns what was done since it was last asked. */
   const since = () => done.splice(0);
   return { lifecycle, change, since };
 }
@@ -57,7 +57,7 @@ test('nothing runs before the stored session is read', () => {
   expect(since()).toEqual(['end services', 'disconnect']);
 });
 
-test('a sign-out leaves the server on the old connection and nothing for the next person', async () => {
+test('a sign-out tells the server on the old connection, and leaves nothing for the next person', async () => {
   const { lifecycle, since } = setUp({ phase: 'signed-in', self: ann });
   lifecycle.start();
   since();
@@ -73,7 +73,7 @@ test('a sign-out leaves the server on the old connection and nothing for the nex
   ]);
 });
 
-test('who starts signed out keeps the link that opened the app, and may choose another server', () => {
+test('a phone that starts signed out keeps the link that opened the app, and may choose another server', () => {
   const { lifecycle, change, since } = setUp({ phase: 'signed-out' });
   lifecycle.start();
   expect(since().slice(-3)).toEqual(['connect wss://home 0', 'clear', 'signed in false']);

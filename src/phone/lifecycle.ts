@@ -1,23 +1,23 @@
-// The order in which the phone starts, takes an account in and lets it go.
+// The order in which the phone starts, signs an account in and signs it out.
 import type { Session, SessionState } from '../account/session/session';
 
-/** Runs as long as the phone does; gives the function that ends it. */
+/** Runs as long as the phone does; returns the function that ends it. */
 type Service = () => () => void;
 
 interface LifecycleSteps {
   readonly session: Pick<Session, 'get' | 'subscribe' | 'logout'>;
   readonly services: readonly Service[];
-  /** Does nothing while neither of them has changed. */
+  /** Does nothing when neither argument has changed. */
   connect(serverUrl: string, authEpoch: number): void;
   disconnect(): void;
-  /** Brings what was written in this account, and drops what was written in any other. */
+  /** Loads what this account has written but not sent, and drops what any other account has written. */
   setWriter(userId: string | null): void;
   setSignedIn(signedIn: boolean): void;
-  /** Takes away what was opened for the person who has just signed out. */
+  /** Closes what was opened for the person who has just signed out. */
   dropOpened(): void;
-  /** Takes away what an account has left on the screen and in the tray. */
+  /** Removes what an account has left on the screens and among the notifications. */
   clear(): void;
-  /** Tells the server what it has to know, while the connection still belongs to the account. */
+  /** Tells the server of a sign-out while the connection still belongs to the account. */
   takeLeave(): void;
 }
 
@@ -30,11 +30,11 @@ export function createLifecycle(steps: LifecycleSteps) {
     ends = steps.services.map((start) => start());
   };
 
-  /** The session has changed. */
+  /** To be called when the session has changed. */
   const follow = () => {
     const now = session.get();
     const before = last;
-    // Nobody is asked or connected before it is known which server is the person's.
+    // Nothing starts or connects before the stored session has told which server is the person's.
     if (now === before || now.phase === 'checking') return;
     last = now;
     if (!before) begin();
@@ -42,7 +42,7 @@ export function createLifecycle(steps: LifecycleSteps) {
     const userId = now.self?.id ?? null;
     if (!before || userId !== (before.self?.id ?? null)) steps.setWriter(userId);
 
-    // The old account's connection goes with all that it has brought.
+    // Closes the old account's connection, with everything that it has loaded.
     steps.connect(now.serverUrl, now.authEpoch);
 
     if (now.phase === before?.phase) return;
@@ -66,7 +66,6 @@ export function createLifecycle(steps: LifecycleSteps) {
         steps.disconnect();
       };
     },
-    /** The person signs out. */
     async signOut(): Promise<void> {
       steps.takeLeave();
       await session.logout();

@@ -6,18 +6,18 @@ import { subscribeToAll } from '../state/subscribeToAll';
 import type { AreaApis, Areas } from './subsystems';
 
 /**
- * What screens read and call of the account: each area under its own name, and how the connection stands. Its members
- * always answer with the value of the moment: a screen that shows one reads it through `useGatewayValue`.
+ * What screens read and call of the account: each area under its own name, and the state of the connection. Its members
+ * always return their current value; a screen that shows one reads it through `useGatewayValue`.
  */
 export interface MobileGateway
   extends AreaApis,
     Pick<Gateway, 'awaitLive' | 'chat'>,
     Omit<GatewayConnection, 'verifyLiveness' | 'networkReturned'> {
-  /** Tells of changes in any of it, once a frame. */
+  /** Calls the listener when anything here has changed, once a frame. */
   subscribe(listener: () => void): () => void;
-  /** What the person has changed and the server is not known to have: laid over what it says. */
+  /** The person's changes that the server hasn't confirmed yet; screens show them in place of the server's values. */
   readonly unheard: Unheard['of'];
-  /** True when the server heard at once. */
+  /** Returns true when the frame could be sent at once. */
   registerPushToken(token: string, deviceId?: string, notifKey?: string): boolean;
   unregisterPushToken(token: string): boolean;
 }

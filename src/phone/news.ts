@@ -1,4 +1,4 @@
-// Who is told of what the account hears: the person by notices and notifications, and the app itself.
+// What follows when the account hears of something: notices in the app, notifications, and changes in the app itself.
 import { createMessageAlerts, type MessageAlertCallbacks } from '../account/notices/messageAlerts';
 import type { Mutes } from '../account/notices/mutes';
 import {
@@ -32,7 +32,7 @@ interface NewsParts extends Pick<PhoneHosts, 'clock' | 'appState'> {
   readonly navigation: Navigation;
 }
 
-/** The alerts that wait for a subsystem's own news. */
+/** The alerts that subsystems call with news of their own. */
 export type SubsystemAlerts = Pick<
   MessageAlertCallbacks,
   'onTimeNotice' | 'onSecretMessage' | 'onMediaKeyNotice'
@@ -42,7 +42,7 @@ export type SubsystemAlerts = Pick<
 
 type Told = GatewaySyncOptions & SubsystemAlerts;
 
-/** An alert under a name by which nobody tells of anything doesn’t compile: it would never be heard. */
+/** The type of the result refuses an alert under a name that nobody calls. */
 export function createNews(parts: NewsParts): Told & Pick<Told, keyof MessageAlertCallbacks> {
   const { clock, appState, session, prefs, mutes, notices, navigation } = parts;
   const { showNotice } = notices;
@@ -53,7 +53,7 @@ export function createNews(parts: NewsParts): Told & Pick<Told, keyof MessageAle
     openTag: () => (callInFront.get() ? null : threadTag(navigation.get())),
     selfUserId: () => session.get().self?.id ?? null,
     hasPush: () => push.available,
-    // The server holds back only what it sends itself.
+    // While notifications are paused, the server holds back only its own push messages.
     bannersEnabled: () =>
       prefs.get().messageNotifications && session.get().self?.notificationsPaused !== true,
     showNotice,
@@ -64,12 +64,12 @@ export function createNews(parts: NewsParts): Told & Pick<Told, keyof MessageAle
   });
   return {
     ...alerts,
-    // What waited already when the connection came up is no news.
+    // A request that was already waiting when the phone connected is no news.
     onAiRequest: (userId, name, _requestedAt, first, held) =>
       first ? undefined : alerts.onAiRequest(userId, name, held),
-    // Where there is push, the server has told of it.
+    // With push, the server has already notified the person.
     hearsOfMissed: () => appState.current() !== 'active' && !push.available,
-    // Like the ring, whoever calls.
+    // Neither mutes nor preferences count for a missed call, just as for the ring.
     onMissedCall({ userId, displayName }) {
       if (appState.current() !== 'active') void displayMissedCall(userId, displayName);
     },
@@ -82,7 +82,7 @@ export function createNews(parts: NewsParts): Told & Pick<Told, keyof MessageAle
     onCommunityError: showNotice,
     onGroupError: () => showNotice(GROUP_REFUSED),
     onTooLate: showNotice,
-    // What the conversation leaves behind when it closes must not take its place.
+    // With priority, so that the notice about the closed conversation doesn't replace it.
     onUnsentGone: () => showNotice(UNSENT_GONE, { priority: true }),
     onCommunityCreated(community, _created, isPrompt) {
       if (isPrompt) navigation.go(showCommunity(community.id));

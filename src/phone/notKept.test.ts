@@ -3,7 +3,7 @@ import type { NotKept } from '../account/outboxFiles';
 import { createStore } from '../state/store';
 import { tellOfNotKept } from './notKept';
 
-test('texts that would end with the app are told of once, and only while they wait for the connection', () => {
+test('the person is told once that messages cannot be stored, and only without a connection', () => {
   const notKept = createStore<NotKept | null>(null);
   const connection = createStore({ authed: true });
   const told: string[] = [];

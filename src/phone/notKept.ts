@@ -9,7 +9,10 @@ const WHY: Readonly<Record<NotKept, string>> = {
   unwritable: 'What you write can’t be kept on this device right now.',
 };
 
-/** Without a connection, texts that are in memory alone would end with the app: the person hears so once. */
+/**
+ * Tells the person once when messages wait for the connection but can't be stored: they would be lost when the app
+ * ends.
+ */
 export function tellOfNotKept(
   notKept: Readable<NotKept | null>,
   connection: Readable<Pick<GatewayConnection, 'authed'>>,

@@ -1,9 +1,9 @@
 import type { Clock } from '../platform/clock';
 
-/** After so long without a press the next one begins another run. */
+/** After a pause of this length, the next press begins a new run. */
 const PAUSE_MS = 20_000;
 
-/** Says something at the first of several presses in a row, and nothing at the others. */
+/** Calls `say` at the first of several presses in a row, and not at the others. */
 export function oncePerRun(clock: Pick<Clock, 'monotonic'>, say: () => void): () => void {
   let last = Number.NEGATIVE_INFINITY;
   return () => {

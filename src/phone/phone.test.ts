@@ -61,7 +61,7 @@ test('the person comes back to their server and their account', async () => {
   expect(gateway.people.friends).toMatchObject([{ userId: 'ann' }]);
   expect(gateway.events.communityEvents.size).toBe(0);
   gateway.chat(ANN).send('Hi');
-  // Once it is known that nothing older waits.
+  // Messages are sent once it is known that no older ones wait.
   await clock.advance(0);
   expect(take('dm-send')).toMatchObject([{ toUserId: 'ann', body: 'Hi' }]);
 });
@@ -89,7 +89,7 @@ test('the server knows whether the app is in sight', async () => {
   expect(take('set-presence')).toEqual([{ status: 'background' }, { status: 'online' }]);
 });
 
-test('each connection counts, so that what could not be fetched is asked for again', async () => {
+test('connections are counted, so that failed requests can be repeated', async () => {
   const { phone, signIn, sockets, clock } = await start();
   await signIn();
   expect(phone.connections.get()).toBe(1);
@@ -130,7 +130,7 @@ test('two phones side by side share nothing but the time', async () => {
   expect(await held(there)).toEqual([0, false, '30d', 0, true, []]);
 });
 
-test('what was written offline goes out after the app has started anew', async () => {
+test('messages written offline are sent after a restart of the app', async () => {
   const disk = createDisk();
   const first = await start({ disk });
   await first.signIn();
@@ -143,7 +143,7 @@ test('what was written offline goes out after the app has started anew', async (
   await vi.waitFor(() => expect(next.take('dm-send')).toMatchObject([{ toUserId: 'ann', body: 'Offline' }]));
 });
 
-test('a mute that was chosen offline counts for what was written meanwhile, also after a new start', async () => {
+test('a mute that was chosen offline counts for messages written meanwhile, also after a restart', async () => {
   const disk = createDisk();
   const first = await start({ disk });
   await first.signIn();
@@ -163,7 +163,7 @@ test('a mute that was chosen offline counts for what was written meanwhile, also
   await first.signIn();
   first.deliver(list);
   expect(muted(first)).toEqual(['ann']);
-  // Another device has the last word.
+  // Another device has changed the mute since.
   first.deliver({ type: 'pong' }, { type: 'conversation-muted', convoId: 'ann', mutedUntil: 0 });
   expect(muted(first)).toEqual([]);
 
@@ -177,7 +177,7 @@ test('a mute that was chosen offline counts for what was written meanwhile, also
   await vi.waitFor(() => expect(muted(next)).toContain('cleo'));
 });
 
-test('nothing of an account is left for the next one, and the server hears of it in time', async () => {
+test('nothing of an account is left for the next one, and the server hears of the sign-out in time', async () => {
   vi.spyOn(push, 'getToken').mockResolvedValue('push-token');
   const disk = createDisk();
   const { phone, sockets, clock, signIn, deliver, take } = await start({ disk });
@@ -209,7 +209,7 @@ test('nothing of an account is left for the next one, and the server hears of it
     phone.gateway.conversations.mutes.size,
   ]).toEqual([[], null, 0]);
   expect(await disk.secureStore.get('rozerivu.drafts.v1')).toBeNull();
-  // As the composer does whose screen closes only now.
+  // A composer whose screen closes only now still hands over its draft.
   phone.drafts.stashDraft('me|dm:ann', draft, () => {});
   expect(phone.drafts.peekDraft('me|dm:ann')).toBeNull();
   sockets.last().accept();
@@ -260,7 +260,7 @@ test.each([
   expect(phone.gateway.dms.unsent.size).toBe(isThere ? 1 : 0);
 });
 
-test('what is done offline says that it waits, once for a run of presses', async () => {
+test('offline actions show a notice that they wait, once for several presses in a row', async () => {
   const { phone, sockets, clock, signIn, deliver, take } = await start();
   await signIn();
   deliver(friends('ann'), {
@@ -283,7 +283,7 @@ test('what is done offline says that it waits, once for a run of presses', async
   expect(take('dm-delete')).toEqual([{ messageId: 'm' }]);
 });
 
-test('what stands in the composers outlives the app as soon as it leaves the screen, until it is sent', async () => {
+test('drafts are stored as soon as the app leaves the screen, until they are sent', async () => {
   const disk = createDisk();
   const composer = { text: 'Half a sentence', picked: [], tray: [], retention: null };
   const first = await start({ disk });
@@ -296,14 +296,14 @@ test('what stands in the composers outlives the app as soon as it leaves the scr
   );
   first.appState.become('background');
   await vi.waitFor(async () => expect(await stored()).toContain('Half a sentence'));
-  // So does a message that could not be sent meanwhile, although no timer runs there.
+  // A message that could not be sent meanwhile is stored, too, although no timer runs in the background.
   first.phone.drafts.stashDraft(
     'me|dm:ben',
     { ...composer, text: 'Unsent', uploadError: null, uploadRefusal: null },
     () => {},
   );
   await vi.waitFor(async () => expect(await stored()).toContain('Unsent'));
-  // The system drops the app here.
+  // The system ends the app here.
   first.stop();
   const next = await start({ disk });
   await next.signIn();
@@ -311,7 +311,7 @@ test('what stands in the composers outlives the app as soon as it leaves the scr
   await vi.waitFor(() => expect(drafts.peekDraft('me|dm:ann')?.text).toBe('Half a sentence'));
   for (const key of ['me|dm:ann', 'me|dm:ben'] as const) drafts.takeDraft(key);
   drafts.noteWriting();
-  // Not a moment later: the app may be dropped right after the sending, too.
+  // The draft is deleted at once, as the app may also be ended right after sending.
   await vi.waitFor(async () => expect(await stored()).toBeNull());
 });
 
@@ -332,7 +332,7 @@ test('a text that was sent is no draft any more once it is stored, whatever else
   expect(disk.documents.names()).toContain('outbox.bin');
 });
 
-test('news reach the person, but not of what lies before their eyes or was old already', async () => {
+test('the person is told of news, but not of what they are looking at or what is old', async () => {
   const { phone, signIn, deliver } = await start();
   await signIn();
   const asking = (requestedAt: number) => ({
@@ -357,7 +357,7 @@ test('news reach the person, but not of what lies before their eyes or was old a
   expect(phone.notices.get().notice).toMatch(/^That didn’t work in the group/);
 });
 
-test('only whoever works for two companies is told which one decided', async () => {
+test('only a person who works for two companies is told which one decided', async () => {
   const { phone, signIn, deliver } = await start();
   await signIn();
   const toldIn = (...names: string[]) => {
@@ -376,7 +376,7 @@ test('only whoever works for two companies is told which one decided', async () 
   expect(toldIn('Bakery', 'Harbour')).toBe('Your time off was approved — Bakery');
 });
 
-test('no message notifies who is busy, and what was read on another device is taken away', async () => {
+test('a busy person gets no message notifications, and what was read on another device loses its own', async () => {
   const display = vi.spyOn(notifications, 'display').mockResolvedValue();
   const cancel = vi.spyOn(notifications, 'cancel').mockResolvedValue();
   const { signIn, deliver, appState } = await start();
@@ -401,7 +401,7 @@ test('no message notifies who is busy, and what was read on another device is ta
   );
 });
 
-test('what was notified of a conversation goes with it', async () => {
+test('the notifications of a conversation go with it', async () => {
   const display = vi.spyOn(notifications, 'display').mockResolvedValue();
   const cancel = vi.spyOn(notifications, 'cancel').mockResolvedValue();
   const { signIn, deliver, appState } = await start();
@@ -417,12 +417,12 @@ test('what was notified of a conversation goes with it', async () => {
   await vi.waitFor(() => expect(cancel.mock.calls).toEqual([['dm:ann']]));
 });
 
-test('a missed call stays on the phone of who looks elsewhere', async () => {
+test('a missed call leaves a notification when the app is not in front', async () => {
   const display = vi.spyOn(notifications, 'display').mockResolvedValue();
   const { signIn, deliver, appState, sockets } = await start();
   await signIn();
   deliver(friends('ann', 'ben'));
-  // The newest socket is that of the rooms as soon as it rings.
+  // While a call rings, the newest socket is the one to the rooms.
   const line = sockets.last();
   const miss = (userId: string) => {
     const from = { userId, displayName: userId, username: userId };
@@ -436,7 +436,7 @@ test('a missed call stays on the phone of who looks elsewhere', async () => {
   await vi.waitFor(() => expect(told()).toEqual(['ben is calling…', 'BEN Missed call']));
 });
 
-test('a conversation that is gone stays closed, and one still to come is waited for a while', async () => {
+test('a conversation that is gone stays closed, and one that is not loaded yet is awaited for a while', async () => {
   const { phone, signIn, deliver, clock } = await start();
   await signIn();
   const { navigation } = phone;
@@ -458,7 +458,7 @@ test('a conversation that is gone stays closed, and one still to come is waited 
   expect([navigation.get().thread, phone.notices.get().notice]).toEqual([null, null]);
 });
 
-test('what still goes up to a conversation that is gone ends, and the person is told', async () => {
+test('uploads to a conversation that is gone end, and the person is told', async () => {
   const { phone, signIn, deliver } = await start();
   await signIn();
   const preview = { items: [], caption: 'Look', startedAt: 0 };
@@ -489,7 +489,7 @@ test('what still goes up to a conversation that is gone ends, and the person is 
   expect(others.signal.aborted).toBe(false);
 });
 
-test('whoever loses a channel or a community is told so, but not who signs out there', async () => {
+test('a person who loses a channel or a community is told so, but not when signing out there', async () => {
   const { phone, signIn, deliver } = await start();
   await signIn({ chatSendNonce: true });
   const inClub = (...ids: string[]) => {
@@ -527,7 +527,7 @@ test('whoever loses a channel or a community is told so, but not who signs out t
   expect([phone.navigation.get().thread, phone.notices.get().notice]).toEqual([null, null]);
 });
 
-test('a call that was put aside comes back when the server refuses this version and the app goes', async () => {
+test('a minimised call covers the screen again when the server refuses this version of the app', async () => {
   const { phone, signIn, deliver, sockets } = await start({ hosts: createCallDevices().hosts });
   await signIn();
   deliver(friends('ann'));
@@ -569,7 +569,7 @@ test('a tapped notification waits for the session, and for the community that it
   expect(phone.navigation.get().thread).toBeNull();
 });
 
-test('a tap that still waits for its company takes nobody out of a conversation opened since', async () => {
+test('a tap that waits for its company does not close a conversation that was opened since', async () => {
   const { phone, signIn, deliver } = await start();
   await signIn();
   rememberNotificationTap('time:club:r1');
@@ -579,7 +579,7 @@ test('a tap that still waits for its company takes nobody out of a conversation 
   expect(phone.navigation.get()).toMatchObject({ time: null, thread: { userId: 'ann' } });
 });
 
-test('a phone that has a network again doesn’t wait for its next try', async () => {
+test('a phone that has a network again reconnects at once', async () => {
   const returns = createListeners<void>();
   const network = { ...thisDevice.network, onReturn: returns.add };
   const { sockets } = await start({ hosts: { network } });
@@ -599,7 +599,7 @@ test.each([
   },
 );
 
-test('a message whose pictures were on their way when the app ended stands in its composer', async () => {
+test('a message whose uploads were cut off by the end of the app is back in its composer', async () => {
   const disk = createDisk();
   await disk.media.write('sending/a', new Blob(['x']));
   const items = [{ id: 'a', name: 'a.webp', mime: 'image/webp', bytes: 1 }];

@@ -80,9 +80,9 @@ export interface Phone {
   readonly media: Media;
   /** The call that rings, and the one that runs. */
   readonly calls: Calls;
-  /** Takes back where the person said they work. */
+  /** Removes the person's marks of where they work. */
   readonly clearMarks: ClearMarks;
-  /** Where that call stands to the app. */
+  /** Whether that call covers the app or is a bar at its top. */
   readonly callPlace: CallPlaceApi;
   /** Where in the app the person is, and the steps from there to elsewhere. */
   readonly navigation: Navigation;
@@ -91,11 +91,11 @@ export interface Phone {
   readonly prefs: Prefs;
   /** How long the server keeps what each person sends. */
   readonly retentionChoices: RetentionChoices;
-  /** What stands unsent in the composers. */
+  /** The unsent drafts of the composers. */
   readonly drafts: DraftStore;
-  /** Rises with each connection that the server takes. */
+  /** Rises with each connection that the server accepts. */
   readonly connections: Readable<number>;
-  /** Links that wait for the person. */
+  /** Opened links that wait for the person. */
   readonly links: InboundLinks;
   readonly onboarding: Onboarding;
   /** Whether the phone's lock screen is up. */
@@ -104,13 +104,13 @@ export interface Phone {
   /** Opens what a notification, or a search hit, is about. */
   openTag(tag: NotificationTag): void;
   signOut(): Promise<void>;
-  /** Whether a sign-out would lose what somebody was still writing. */
+  /** Whether a sign-out would lose unsent drafts. */
   holdsDrafts(): Promise<boolean>;
-  /** Whether a sign-out would lose what was done without a connection, apart from the texts on the screen. */
+  /** Whether a sign-out would lose changes made without a connection, apart from the messages on the screen. */
   holdsUnheard(): Promise<boolean>;
-  /** Stores what stands in the composers, for the window or the start that comes next. */
+  /** Stores the drafts for the next window, or the next start of the app. */
   carryDrafts(): Promise<void>;
-  /** Gives the function that ends it for good. */
+  /** Returns the function that ends the phone for good. */
   start(): () => void;
 }
 
@@ -245,7 +245,7 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
       () => withdrawGone(gateway, { tags: notifiedTags, cancel: cancelMessageNotification }),
       () => clearClosedSearch(navigation, gateway),
       () => tellOfNotKept(outbox.notKept, connection, notices),
-      // It would cover the name of the very conversation that it told of.
+      // A notice about the conversation would cover its name.
       () => onThreadOpened(navigation, notices.dismiss),
       () => subscribeToAll(session, onboarding)(askForFullScreenCalls),
       lock.start,
@@ -273,7 +273,7 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
     },
     dropOpened() {
       links.leave();
-      // The next person would take them for news and questions of their own account.
+      // The next person would take them for notices and questions about their own account.
       notices.clear();
       dialogs.takeBackAll();
     },
@@ -315,7 +315,7 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
     holdsUnheard: async () => connection.api.holdsChanges() || outbox.holdsUnopened(),
     carryDrafts: carriedDrafts.save,
     start() {
-      // Belongs to no account, and the first screen waits for it.
+      // Independent of any account; the first screen waits for it.
       void onboarding.load();
       return start();
     },

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { decideRestart, mayRestart, type RestartInputs } from './restartSafety';
 
-test('a new start waits for everything that it would interrupt', () => {
+test('a restart waits for everything that it would interrupt', () => {
   const idle: RestartInputs = {
     phase: 'signed-in',
     onboarded: true,

@@ -2,7 +2,7 @@ import type { SessionPhase } from '../account/session/session';
 import type { OtaUpdateOptions } from '../account/updates/otaUpdate';
 import type { Whereabouts } from './navigation/whereabouts';
 
-/** How long an unsent text keeps the app from starting anew, which would lose it. */
+/** How long an unsent draft holds up a restart of the app, which would lose it. */
 const DRAFT_HOLD_MS = 30 * 60_000;
 
 export interface RestartInputs {
@@ -16,24 +16,24 @@ export interface RestartInputs {
   readonly linkWaits: boolean;
 }
 
-/** Whether the app may start anew without taking anything from the person. */
+/** Whether the app may restart without taking anything from the person. */
 export const mayRestart = ({ phase, onboarded, locked, whereabouts, linkWaits }: RestartInputs): boolean =>
   !locked &&
   whereabouts.thread === null &&
   whereabouts.profile === null &&
-  // Without an account a link waits for the next sign-in, and outlives the new start no less than this one.
+  // Without an account, a link waits for the next sign-in, and a restart doesn't lose it.
   !(linkWaits && phase === 'signed-in') &&
   onboarded !== false;
 
 interface WorkUnderWay {
   readonly foreground: boolean;
   readonly now: number;
-  /** Whether a subsystem does what a new start would cut off. */
+  /** Whether a subsystem is doing something that a restart would cut off. */
   isAtWork(): boolean;
   anyDraftWithContent(since: number): boolean;
 }
 
-/** Whether the work under way allows a new start at this moment. */
+/** Whether the work in progress allows a restart at this moment. */
 export function decideRestart({
   foreground,
   now,

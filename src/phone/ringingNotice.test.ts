@@ -4,7 +4,7 @@ import { createFakeAppState } from '../platform/doubles/appState';
 import { createStore } from '../state/store';
 import { followRinging } from './ringingNotice';
 
-test('a call that rings behind other apps is told of for as long as it rings there', () => {
+test('a call that rings behind other apps has a notification for as long as it rings', () => {
   const told: string[] = [];
   const appState = createFakeAppState();
   const ringing = createStore<IncomingCall | null>(null);

@@ -10,8 +10,8 @@ interface RingingNoticeParts {
 }
 
 /**
- * Tells of a call that rings while the person looks elsewhere, for phones whose system doesn't ring for the app.
- * Gives the function that ends it.
+ * Shows a notification while a call rings behind other apps, for phones whose system doesn't ring for the app. Returns
+ * the function that ends it.
  */
 export function followRinging({ ringing, appState, display, cancel }: RingingNoticeParts): () => void {
   let told: IncomingCall | null = null;

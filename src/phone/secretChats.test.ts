@@ -6,7 +6,7 @@ import { createFakeSecureStore } from '../platform/doubles/secureStore';
 import { vaultOn } from '../secretchat/vault/deviceVault';
 import { createPhoneSecretChats } from './secretChats';
 
-test('whoever signs out leaves no right to set secret chats up without a question', async () => {
+test('a sign-out ends the right of a new account to set up its secret chats without being asked', async () => {
   const secureStore = createFakeSecureStore();
   const { vault } = vaultOn(secureStore);
   const arrivals: Arrival[] = [];

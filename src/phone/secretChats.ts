@@ -1,4 +1,4 @@
-// The secret chats as this phone has them.
+// The secret chats of this phone.
 import type { Session } from '../account/session/session';
 import type { Gateway } from '../gateway/gatewaySyncs';
 import type { Subsystem } from '../gateway/subsystem';
@@ -20,15 +20,18 @@ export function createPhoneSecretChats(gateway: Gateway, parts: PhoneSecretChats
   const { secureStore } = parts.hosts;
   const kept = { limitsLines: createLimitsLines(secureStore), lookedAt: createLookedAt(secureStore) };
   const fetch = async () => {
-    // The list of conversations is being drawn, which the person waits for.
+    // The list of conversations, for which the person waits, is rendered first.
     await whenIdle();
     return (await engine()).createSecretChatsEngine(gateway, { ...parts, ...kept });
   };
   let signedUpIn: ReturnType<typeof engine> | null = null;
   return {
-    // Keys that end with the page would take the chats along.
+    // Not offered where the secure store ends with the page: the chats would be lost with their keys.
     ...createLateSecretChats(secureStoreLasts ? fetch : null),
-    /** Whoever has just signed up here needs no other device's word, and a scanned link may bring it along. */
+    /**
+     * A new account needs no approval by another device; for any other one, a scanned sign-in code may bring the
+     * approval along.
+     */
     restore() {
       const arrival = parts.session.takeArrival();
       if (arrival?.secretLink) holdSecretLink(arrival.secretLink);

@@ -1,4 +1,5 @@
-// Puts this phone's secret chats together. It is much code, and comes by itself when a server offers them.
+// Puts this phone's secret chats together. It is much code, so it is a chunk that is loaded when a server offers secret
+// chats.
 import { cancelMessageNotification } from '../account/notices/notifications';
 import { sdmTag } from '../account/notices/notificationTags';
 import type { OutboxFiles } from '../account/outboxFiles';
@@ -31,7 +32,7 @@ export function createSecretChatsEngine(gateway: Gateway, parts: SecretChatsPart
   const serverUrl = () => session.get().serverUrl;
   const { vault, setConfirm } = vaultOn(hosts.secureStore);
   const tell = (peerId: string, belated?: Belated) => {
-    // Nobody else has a secret chat that could be opened.
+    // Only a friend has a secret chat that could be opened.
     const friend = gateway.friendsRef.current.find(({ userId }) => userId === peerId);
     if (friend) alerts.onSecretMessage(peerId, friend.displayName, belated);
   };

@@ -1,4 +1,4 @@
-// Looks after the secret chats of accounts that used them on this phone, while nobody is signed in.
+// Watches over the secret chats of accounts that have used them on this phone, while nobody is signed in.
 import { mobileSecretHttpPost } from '../account/secretHttp';
 import { secureStore } from '../platform/secureStore';
 import { checkPendingReset, vetoReset } from '../secretchat/sync/resets';

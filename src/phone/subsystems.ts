@@ -31,11 +31,11 @@ interface SubsystemParts {
   readonly session: Pick<Session, 'get' | 'subscribe' | 'takeArrival'>;
   readonly hosts: PhoneHosts;
   readonly outbox: OutboxFiles;
-  /** To be read at the moment of use: it is made last. */
+  /** The connection is made last, so call this only when it is needed. */
   connection(): GatewayConnection;
 }
 
-/** One line for each, in the order in which they hear frames. */
+/** One line for each subsystem, in the order in which they receive frames. */
 export const createSubsystems = ({
   gateway,
   alerts,
@@ -74,7 +74,7 @@ type All<T> = (T extends unknown ? (each: T) => void : never) extends (all: infe
   ? Joined
   : never;
 
-/** All that the app knows of the account, by area: those of the gateway itself, and those of the subsystems. */
+/** All areas of the account: those of the gateway itself, and those of the subsystems. */
 export function joinAreas(gateway: Gateway, subsystems: Subsystems) {
   const each: readonly Subsystem[] = Object.values(subsystems);
   const synchronisers: Synchronisers = Object.assign({}, ...each.map((one) => one.synchronisers));

@@ -13,11 +13,11 @@ interface UpdateParts extends Pick<PhoneHosts, 'clock' | 'appState' | 'network' 
   readonly session: Pick<Session, 'get' | 'subscribe'>;
   readonly prefs: Readable<AppPrefs>;
   readonly drafts: Pick<DraftStore, 'anyDraftWithContent'>;
-  /** What a new start would take from the person. */
+  /** What a restart would take from the person. */
   restartInputs(): RestartInputs;
-  /** Where that may change. */
+  /** Sources whose changes may change `restartInputs`. */
   readonly restartSources: readonly Pick<Readable<unknown>, 'subscribe'>[];
-  /** Whether a subsystem does what a new start would cut off. */
+  /** Whether a subsystem is doing something that a restart would cut off. */
   isAtWork(): boolean;
 }
 

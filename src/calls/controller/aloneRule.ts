@@ -3,23 +3,23 @@ import { UPDATE_RECONNECT_HOLD_MS } from '../../vocabulary/limits';
 import { Countdown } from './countdown';
 
 const ALONE_GRACE_MS = 60_000;
-/** After a break of the server everybody comes back, one after another. */
+/** How long people may take to rejoin after an outage of the server, as they come back one after another. */
 const REJOINED_BY_MS = 10_000;
 
 interface AloneInputs {
   readonly oneToOne: boolean;
   readonly connected: boolean;
   readonly alone: boolean;
-  /** Somebody was there before. */
+  /** Somebody else was in the call before. */
   readonly hadPeer: boolean;
-  /** The person wants such calls to end. */
+  /** The preference `autoLeaveWhenAlone`. */
   readonly enabled: boolean;
 }
 
 const shouldArmAloneLeave = (call: AloneInputs): boolean =>
   call.oneToOne && call.connected && call.alone && call.hadPeer && call.enabled;
 
-/** Somebody whose device starts anew gets longer to come back. */
+/** A person whose app restarts gets longer to come back. */
 const aloneDeadline = (aloneSince: number, restartedAt: number | null): number =>
   Math.max(aloneSince + ALONE_GRACE_MS, restartedAt === null ? 0 : restartedAt + UPDATE_RECONNECT_HOLD_MS);
 
@@ -29,20 +29,20 @@ export class AloneRule {
   private since: number | null = null;
   private restart: { readonly peerId: string; readonly at: number } | null = null;
   private readonly countdown: Countdown;
-  /** Runs while they may just not be back yet. */
+  /** Runs after an outage of the server, while the other person may still rejoin. */
   private readonly rejoining: Countdown;
 
   constructor(
     private readonly clock: Pick<Clock, 'now' | 'monotonic' | 'setTimer'>,
     onOver: () => void,
-    /** Told when whoever was expected hasn't come. */
+    /** Called when the expected person hasn't come back. */
     onNotBack: () => void,
   ) {
     this.countdown = new Countdown(clock, onOver);
     this.rejoining = new Countdown(clock, onNotBack);
   }
 
-  /** They may be back at any moment. */
+  /** The other person may be back at any moment. */
   get isExpecting(): boolean {
     return this.restart !== null || this.rejoining.length !== null;
   }
@@ -68,18 +68,18 @@ export class AloneRule {
     }
   }
 
-  /** Their line broke together with this phone's. */
+  /** The other person was disconnected together with this phone. */
   expectRejoined(): void {
     this.rejoining.start(REJOINED_BY_MS);
   }
 
-  /** Their device starts anew. */
+  /** The other person's app restarts. */
   expect(peerId: string): void {
     this.restart = { peerId, at: this.clock.now() };
     this.arm();
   }
 
-  /** They don't come back after all. */
+  /** The other person doesn't come back after all. */
   giveUp(peerId: string): void {
     if (this.restart?.peerId !== peerId) return;
     this.restart = null;

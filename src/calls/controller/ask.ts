@@ -1,6 +1,6 @@
 import type { Dialogs } from '../../platform/dialogs';
 
-/** Offers the person one thing to do. */
+/** Asks the person in a dialog whether to do one thing. */
 export type Ask = (
   title: string,
   message: string,

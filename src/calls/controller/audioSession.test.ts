@@ -84,7 +84,7 @@ test.each([
   }
 });
 
-test('who likes the speaker gets it back when the headset goes, if there is a picture', () => {
+test('a video call returns to the loudspeaker when the headset is gone', () => {
   patch(prefs, { speakerByDefault: true });
   begin({ cameraOn: true });
   devices(HEADSET);

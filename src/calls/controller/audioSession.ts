@@ -8,10 +8,10 @@ import { BLUETOOTH_GRANTED_EVENT } from './microphone';
 import type { AudioSession, CallState } from './types';
 
 interface SpeakerInputs {
-  /** Somebody is seen, or this phone's camera is on. */
+  /** The call shows somebody else's video or this phone's camera. */
   readonly video: boolean;
   readonly speakerOn: boolean;
-  /** The person has chosen during this call. */
+  /** The person has pressed the speaker button during this call. */
   readonly userRouted: boolean;
   readonly alreadyMoved: boolean;
   readonly headset: boolean;
@@ -45,7 +45,7 @@ export interface AudioHosts {
 const AWAKE_TAG = 'call';
 const UNTOUCHED = { userRouted: false, alreadyMoved: false, headset: false };
 
-/** Where a call is heard, and that the screen stays on for it. */
+/** Decides where the sound of a call is played, and keeps the screen on during it. */
 export function createAudioSession(call: Readable<CallState>, hosts: AudioHosts) {
   const { callAudio: audio, keepAwake, deviceEvents, prefs } = hosts;
   const store = createStore({ speakerOn: false });
@@ -75,7 +75,7 @@ export function createAudioSession(call: Readable<CallState>, hosts: AudioHosts)
     } else if (!headset && before) moveForVideo();
   };
 
-  /** So that a headset is found which the app may use only now. */
+  /** Starts the audio again to find a headset for which the permission was only just given. */
   const beginAgain = () => {
     audio.stop();
     audio.start();
@@ -128,7 +128,7 @@ export function createAudioSession(call: Readable<CallState>, hosts: AudioHosts)
 
   return {
     api,
-    /** Gives the function that ends it; the call has ended by then. */
+    /** Returns the function that ends it, to be called after the call has ended. */
     start(): () => void {
       const leave = call.subscribe(follow);
       follow();

@@ -35,16 +35,16 @@ const FAULTS: Readonly<Record<CameraFault, string>> = {
 };
 
 interface CameraUser {
-  /** Puts the track, or nothing, on the way to the others; settles when they all have it. */
+  /** Sends the track to the others, or none; resolves when it is on all connections. */
   send(track: MediaTrack | null): Promise<void>;
   notice(text: string): void;
-  /** Something about it has changed. */
+  /** Called when `shown` or `isTaken` has changed. */
   onChange(): void;
 }
 
 type Shown = Pick<CallState, 'cameraOn' | 'cameraFacing' | 'cameraStream' | 'cameraTrackId'>;
 
-/** The camera of a call. The button says what is wanted; what is under way when it changes gives in. */
+/** The camera of a call. Pressing the button changes only `isWanted`; a step that is already running adapts to it. */
 export class CallCamera {
   private isWanted = false;
   private isBusy = false;
@@ -67,7 +67,7 @@ export class CallCamera {
     };
   }
 
-  /** Nobody else can use it now. */
+  /** The camera is in use or being opened, so nothing else can open it. */
   get isTaken(): boolean {
     return this.isBusy || this.stream !== null;
   }
@@ -82,7 +82,7 @@ export class CallCamera {
     if (!this.isBusy && !this.stream) void this.work(() => this.open());
   }
 
-  /** Back to how each call begins. */
+  /** Returns to the state in which every call begins. */
   reset(): void {
     this.facing = 'user';
     this.stop();
@@ -103,7 +103,7 @@ export class CallCamera {
     this.user.onChange();
   }
 
-  /** One thing at a time: many phones open no second camera beside the first. */
+  /** One step at a time: many phones can't open a second camera beside the first. */
   private async work(step: () => Promise<void>): Promise<void> {
     this.isBusy = true;
     this.user.onChange();
@@ -117,11 +117,11 @@ export class CallCamera {
     }
     this.isBusy = false;
     this.user.onChange();
-    // It was turned off and on again meanwhile.
+    // The camera was turned off and on again during the step.
     if (this.isWanted && !this.stream) this.start();
   }
 
-  /** Has the system ask the person where that is still open. */
+  /** The system asks the person for the permission if that is still open. */
   private async open(): Promise<void> {
     await this.take(await this.hosts.mediaStreams.openCamera(cameraConstraints(this.facing)));
   }
@@ -152,7 +152,7 @@ export class CallCamera {
       return;
     }
     this.stream = stream;
-    // Another app has taken it, or it was unplugged.
+    // Another app has taken the camera, or it was unplugged.
     track.addEventListener('ended', () => {
       if (this.stream === stream) this.toggle();
     });

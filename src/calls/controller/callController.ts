@@ -1,4 +1,4 @@
-// What the person does about calls, and what follows by itself: one engine for the one call of the phone.
+// The engine behind the phone's one call: the person's actions, and what has to follow by itself.
 import type { Gateway } from '../../gateway/gatewaySyncs';
 import type { Dialogs } from '../../platform/dialogs';
 import { batch } from '../../state/signal';
@@ -21,7 +21,7 @@ import type { CallActions } from './types';
 
 export interface ControllerHosts extends RunningCallHosts {
   readonly dialogs: Pick<Dialogs, 'alert'>;
-  /** A friend has called, and was neither answered nor declined. */
+  /** Called when the person has missed a friend's call. */
   readonly onMissedCall: (friend: RequestEntry) => void;
 }
 
@@ -41,8 +41,8 @@ export function createCallController(gateway: Gateway, invites: CallInvites, hos
   let authEpoch = session.get().authEpoch;
 
   /**
-   * Somebody waits for what is said next, and the line may have died unnoticed. Until it answers, that waits for it or
-   * for the next one.
+   * Checks the connection before a frame that somebody waits for, as it may be dead without the phone knowing. Until it
+   * answers, frames wait for it or for the next one.
    */
   const tryLine = () => hosts.connection().verifyLiveness();
 
@@ -65,7 +65,7 @@ export function createCallController(gateway: Gateway, invites: CallInvites, hos
     beginDirect(friend, roomId, { direction: 'outgoing', kind: 'voice' }, 'ringing-out');
     tryLine();
     const isLive = await gateway.awaitLive(LIVE_WAIT_MS);
-    // The call may have ended, and another begun.
+    // This call may have ended meanwhile, and another begun.
     if (call.log?.roomId !== roomId) return;
     if (!isLive || !invites.api.inviteToCall(userId, roomId, 'voice')) {
       call.end("You appear to be offline — the call wasn't placed.");
@@ -79,7 +79,7 @@ export function createCallController(gateway: Gateway, invites: CallInvites, hos
     startCall(friend) {
       if (call.isOn) return;
       const running = invites.api.dmCalls.get(friend.userId);
-      // They wait there, and would refuse another call.
+      // The friend waits in a running call, and would refuse another one.
       if (running?.participantIds.includes(friend.userId)) actions.joinDmCall(friend, running.roomId);
       else void place(friend);
     },
@@ -151,13 +151,13 @@ export function createCallController(gateway: Gateway, invites: CallInvites, hos
   function followRing(): void {
     const { incomingCall: ring, clearIncomingCall, refuseRing, noteTold } = invites.api;
     if (ring && ring.roomId === call.log?.roomId) {
-      // It rang for the very call that runs now.
+      // The ring belongs to the call that is running now.
       clearIncomingCall();
     } else if (ring && !crossed.take(ring) && ringToAutoDecline(ring, call.isOn) && !call.checkAlone()) {
       refuseRing(ring, 'busy');
     }
     const { incomingCall, untold } = invites.api;
-    // While another call rings it would read as news of that one, and be gone with the answer.
+    // Not while another call rings: the notice would seem to be about that one, and disappear with the answer.
     if (!incomingCall && untold.length > 0) {
       noteTold();
       showNotice(untold.map(({ displayName }) => `Missed call from ${displayName}`).join('\n'));
@@ -192,7 +192,7 @@ export function createCallController(gateway: Gateway, invites: CallInvites, hos
       onOnlyCalls: readCalls,
     },
     onEventRoom: events.onEventRoom,
-    /** Gives the function that ends it, and the call with it. */
+    /** Returns the function that ends the controller together with its call. */
     start(): () => void {
       const ends = [
         subscribeToAll(call.store, invites, events, hosts.prefs)(settle),

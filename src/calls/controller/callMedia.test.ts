@@ -19,7 +19,7 @@ afterEach(async () => {
   expect(device.held).toEqual([]);
 });
 
-/** Lets the devices wait until the function it gives is called. */
+/** Keeps the devices from opening until the returned function is called. */
 function hold(): () => void {
   let release = () => {};
   const held = new Promise<void>((done) => {
@@ -60,7 +60,7 @@ describe('the room', () => {
     expect(device.call.micOn).toBe(true);
   });
 
-  test('hears nothing of a microphone that comes after the call, and says only during one that it is missing', async () => {
+  test('drops a microphone that opens only after the call, and reports a missing one only during a call', async () => {
     const allow = hold();
     join();
     device.call.leave();
@@ -122,7 +122,7 @@ describe('the camera', () => {
     ['askable', 'Your camera is off — tap the camera button to turn it on.'],
     ['missing', 'No camera found.'],
   ] as const)(
-    '%s after a video call was accepted is told as such, and can be put on later',
+    '%s after a video call was accepted has its own notice, and can be turned on later',
     async (fault, notice) => {
       const { camera, media } = device.devices;
       camera.fault = fault;

@@ -16,27 +16,30 @@ export interface RoomHosts extends RoomLineHosts, MicrophoneHosts {
   readonly openMesh: MeshOpener;
 }
 
-/** Whoever is in the room, told only while it is. */
+/** The owner of a room, which is called only while the room is open. */
 export interface RoomUser {
   readonly name: string;
   getSessionId(): string | null;
   getIceServers(): readonly IceServer[];
-  /** What the person wants the others to have of them. */
+  /** Whether the person wants to be heard and seen. */
   getSending(): Pick<CallState, 'micOn' | 'cameraOn'>;
   show(fields: Partial<CallState>): void;
   onNoMicrophone(): void;
   onRejected(reason: string): void;
-  /** Somebody's line broke. The room expects them back; "absent": it doesn't know them since this phone's broke, too. */
+  /**
+   * A peer was disconnected and may come back. "absent": this phone was disconnected too, and doesn't find the peer in
+   * the room.
+   */
   onCutOff(peerId: string, userId: string | undefined, reason: 'absent' | 'restart'): void;
   onLeft(peerId: string): void;
 }
 
-/** One stay in a room: the line to it, the connections to the others, and the microphone. */
+/** One stay in a room: the socket to it, the connections to the others, and the microphone. */
 export class CallRoom {
   private readonly mesh: Mesh;
   private readonly microphone: CallMicrophone;
   private readonly people: Participants;
-  /** What is heard, by how to end it. */
+  /** The audio tracks that are being played, each with the function that stops it. */
   private readonly heard = new Map<MediaTrack, () => void>();
   private readonly clientId = newId();
   private isOpen = true;
@@ -50,7 +53,7 @@ export class CallRoom {
   ) {
     this.people = new Participants((participants) => user.show({ participants }));
     const roomLine: RoomLine = { onMessage() {}, send: (frame) => this.line.send(frame) };
-    // Whatever a frame changes is told once.
+    // Subscribers are told once of everything that a frame changes.
     this.line.onMessage = (frame) => batch(() => roomLine.onMessage(frame));
     this.mesh = hosts.openMesh(roomLine, user.getIceServers, this.callbacks(), {
       cameraCeilingBps: MOBILE_CAMERA_CEILING_BPS,
@@ -71,7 +74,7 @@ export class CallRoom {
     this.line.onClose = () => user.show({ connStatus: 'disconnected' });
   }
 
-  /** Goes in at once: the others are heard while the microphone is still being asked for. */
+  /** Joins at once: the others are heard while the permission for the microphone is still being asked for. */
   enter(): void {
     this.user.show({ connStatus: 'connecting' });
     this.line.connect();
@@ -151,8 +154,9 @@ export class CallRoom {
   }
 
   /**
-   * Apart from any tile: a person is heard whatever is on the screen. Each track by itself, since the browser stays
-   * silent on those that join a stream which it plays already, like the sound of a shared screen.
+   * Sound is played independently of the tiles, so that people are heard whatever is on the screen. Each track is
+   * played by itself: the browser stays silent on tracks that are added to a stream later, such as the sound of a
+   * shared screen.
    */
   private hear(stream: MediaTracks): void {
     for (const track of stream.getAudioTracks()) {

@@ -18,7 +18,7 @@ beforeEach(() => {
   });
 });
 
-test('it begins with what the call uses once somebody has answered', () => {
+test('the service begins once the call is answered, with the devices that the call uses', () => {
   const call = { phase: 'active', micGranted: true, cameraOn: true } as const;
   expect([
     callServiceTypes(call),
@@ -27,7 +27,7 @@ test('it begins with what the call uses once somebody has answered', () => {
   ]).toEqual([['microphone', 'camera'], [], []]);
 });
 
-test('it never stops between, whatever the camera does, and goes with the call', async () => {
+test('the service runs until the end of the call, whatever the camera does', async () => {
   service.follow(['microphone']);
   await vi.waitFor(() => expect(owner.get()).toEqual({ owner: 'call', callServiceUp: true }));
   service.follow(['microphone', 'camera']);
@@ -43,7 +43,7 @@ test('it never stops between, whatever the camera does, and goes with the call',
   expect(stop).toHaveBeenCalledOnce();
 });
 
-test('a system that refuses it leaves the call alone', async () => {
+test('the call goes on when the system refuses the service', async () => {
   show.mockRejectedValueOnce(new Error('not from the background'));
   service.follow(['microphone']);
   await vi.waitFor(() => expect(show).toHaveBeenCalledOnce());

@@ -7,7 +7,7 @@ import type { CallState } from './types';
 
 type Device = 'microphone' | 'camera';
 
-/** What a call needs of the system while another app is in front. */
+/** The devices that a call goes on using while another app is in front. */
 export function callServiceTypes({
   phase,
   micGranted,
@@ -24,7 +24,9 @@ interface CallServiceHosts {
   readonly title: () => string | null;
 }
 
-/** Keeps the microphone and the camera to the call when the app isn't in front. */
+/**
+ * Runs the foreground service, without which a call loses the microphone and the camera when another app is in front.
+ */
 export class CallService {
   private wanted: readonly Device[] = [];
   private shown = '';
@@ -36,7 +38,7 @@ export class CallService {
   follow(devices: readonly Device[]): void {
     if (devices.join() === this.wanted.join()) return;
     this.wanted = devices;
-    // One after another, so that the end of an old notice never takes a new one with it.
+    // One after another, so that stopping an old notification never removes a new one.
     void this.runs.run(() => this.renew());
   }
 

@@ -2,7 +2,9 @@ import type { SecureStore } from '../../platform/secureStore';
 import { createStoreCell } from '../../state/storeCell';
 import { jsonObject } from '../../vocabulary/jsonObject';
 
-/** Since when the last call between two is connected. Who starts the app anew comes back to the same call. */
+/**
+ * When the last one-to-one call was connected. It is saved, as a person who restarts the app returns to the same call.
+ */
 export class ConnectedSince {
   private readonly cell;
   private last: { readonly roomId: string; readonly at: number } | null = null;
@@ -11,7 +13,7 @@ export class ConnectedSince {
     this.cell = createStoreCell(secureStore, 'rozerivu.connectedCall.v1');
   }
 
-  /** To be asked while somebody else is in the room. */
+  /** To be called while somebody else is in the room. */
   of(roomId: string, now: number): number {
     if (this.last?.roomId !== roomId) {
       this.last = { roomId, at: now };

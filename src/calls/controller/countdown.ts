@@ -1,6 +1,6 @@
 import type { Cancel, Clock } from '../../platform/clock';
 
-/** Runs out after a while that goes on while the device sleeps, although timers stand still then. */
+/** A timeout that also counts the time that the device sleeps, during which timers stand still. */
 export class Countdown {
   private run: { readonly ms: number; readonly began: readonly [number, number] } | null = null;
   private cancelTimer: Cancel = () => {};
@@ -10,7 +10,10 @@ export class Countdown {
     private readonly onOver: () => void,
   ) {}
 
-  /** 0 while it doesn't run. Each of the clocks may have stood still or been set back, so the one that says more is right. */
+  /**
+   * Milliseconds since the start; 0 while it doesn't run. Either clock may have stood still or been set back, so the
+   * larger difference counts.
+   */
   get age(): number {
     if (!this.run) return 0;
     const { clock } = this;
@@ -18,7 +21,7 @@ export class Countdown {
     return Math.max(clock.now() - now, clock.monotonic() - monotonic);
   }
 
-  /** Of the whole run; null while there is none. */
+  /** The whole timeout in ms; null while it doesn't run. */
   get length(): number | null {
     return this.run?.ms ?? null;
   }
@@ -33,7 +36,7 @@ export class Countdown {
     this.cancelTimer();
   }
 
-  /** To be called when the device may have slept. True when the time was up. */
+  /** To be called when the device may have slept. Returns true when the time was up. */
   readonly check = (): boolean => {
     if (!this.run) return false;
     // A timer may fire a little early.

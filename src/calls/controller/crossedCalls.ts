@@ -2,12 +2,12 @@
 import type { CallInvites, IncomingCall } from '../callInvites';
 import type { RunningCall } from './runningCall';
 
-/** Where they meet, and the invitation to the other room, which still rings on somebody's devices. */
+/** The room in which the two meet, and the other room, whose invitation still rings on somebody's devices. */
 interface Crossing {
   readonly roomId: string;
   readonly withUserId: string;
   readonly otherRoom: string;
-  /** The ring of the other person; null when this phone has gone to their room. */
+  /** The ring of the other person; null when this phone has moved to their room. */
   readonly theirs: IncomingCall | null;
 }
 
@@ -19,7 +19,7 @@ export class CrossedCalls {
     private readonly invites: Pick<CallInvites, 'api'>,
   ) {}
 
-  /** True when the ring comes from the very person whom this phone is calling. */
+  /** Handles a ring of the very person whom this phone is calling; returns false for any other ring. */
   take(ring: IncomingCall): boolean {
     const { log, state } = this.call;
     const withUserId = ring.from.userId;
@@ -27,15 +27,17 @@ export class CrossedCalls {
     if (log?.withUserId !== withUserId || !(isHere || state.phase === 'ringing-out')) return false;
     const { clearIncomingCall, declineCall } = this.invites.api;
     clearIncomingCall();
-    // They came to this room before their own call arrived.
+    // The other person joined this room before their own ring arrived.
     if (isHere) declineCall(withUserId, ring.roomId);
-    // Both phones know both rooms, and so choose the same.
+    // Both phones know both room ids, and so choose the same room.
     else if (ring.roomId < log.roomId) this.goTo(ring, log.roomId);
     else this.crossing = { roomId: log.roomId, withUserId, otherRoom: ring.roomId, theirs: ring };
     return true;
   }
 
-  /** To be called when the call of this phone is refused. True when they wait in their own room instead. */
+  /**
+   * To be called when this phone's call is declined. Returns true when it has moved to the other person's room instead.
+   */
   goToTheirs(): boolean {
     const { crossing } = this;
     if (!crossing?.theirs || crossing.roomId !== this.call.log?.roomId) return false;
@@ -52,7 +54,7 @@ export class CrossedCalls {
     if (!isOver && log.connectedAt === null) return;
     this.crossing = null;
     const { withUserId, otherRoom, theirs } = crossing;
-    // Whoever was called ends the ringing: given up by the caller, it would count as missed.
+    // The person who was called ends the ringing: cancelled by the caller, it would count as a missed call.
     if (theirs) invites.api.declineCall(withUserId, otherRoom);
     else if (isOver) invites.api.cancelCall(withUserId, otherRoom);
   }

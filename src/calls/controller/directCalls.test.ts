@@ -26,7 +26,7 @@ const spoken = () =>
       type === 'call-log' ? `${direction} ${outcome} ${durationSec}` : type,
     );
 
-/** Gives the room of the call. */
+/** Returns the id of the call's room. */
 async function callAnn(): Promise<string> {
   device.call.startCall(ann);
   await later();
@@ -83,13 +83,13 @@ describe('a call that this phone places', () => {
     expect(device.devices.held).toEqual(['audio', 'mesh', 'call', 'call', 'ringback']);
     await cause(room);
     expect([device.call.phase, spoken(), device.told(), device.held]).toEqual(['idle', frames, notices, []]);
-    // What is still said of it is about nothing.
+    // Late frames about the ended call change nothing.
     says('call-declined', room);
     says('call-invite-reach', room, { reach: 'none' });
     expect([spoken(), device.told()]).toEqual([[], []]);
   });
 
-  test('is not placed without a line, and the other person never hears of it', async () => {
+  test('is not placed without a connection, and the other person never hears of it', async () => {
     device.line.isLive = false;
     device.call.startCall(ann);
     device.call.startCall(person('ben'));
@@ -98,7 +98,7 @@ describe('a call that this phone places', () => {
     expect([spoken(), device.call.phase]).toEqual([['dm-call-leave'], 'idle']);
   });
 
-  test('waits for the next line where this one has died unnoticed', async () => {
+  test('waits for the next connection when this one is dead without the phone knowing', async () => {
     device.line.hasDiedUnnoticed = true;
     device.call.startCall(ann);
     await later(9000);
@@ -128,7 +128,7 @@ describe('a call that this phone places', () => {
     expect(spoken()).toEqual(gaveUp);
   });
 
-  test('goes to where she waits already, rather than be refused there', async () => {
+  test('joins the call in which she already waits, as she would refuse another one', async () => {
     device.deliver('dm-call-state', { withUserId: 'ann', roomId: 'r', participantIds: ['ann'] });
     device.call.startCall(ann);
     await later();
@@ -187,7 +187,7 @@ describe('a ring', () => {
         renewLine();
         await later(5000);
       },
-      // The conversation shows what has become of it.
+      // The conversation is loaded again, to show what has become of the call.
       ['dm-history-req'],
       [],
     ],
@@ -213,7 +213,7 @@ describe('a ring', () => {
   test.each([
     ['missed', ['ann']],
     ['declined', []],
-  ])('that was %s while the line was gone ends with the news of it', (outcome, missed) => {
+  ])('that was %s while this phone was disconnected ends once the phone hears of it', (outcome, missed) => {
     const event = { id: 'e', ts: 1, callerId: 'ann', calleeId: 'me', outcome, kind: 'voice', durationSec: 0 };
     ring();
     renewLine();
@@ -290,7 +290,7 @@ describe('a ring', () => {
     expect([device.call.phase, spoken(), device.told()]).toEqual(['idle', frames, notices]);
   });
 
-  test('whose caller is gone once it was accepted ends with a word', async () => {
+  test('whose caller is gone when it is accepted ends with a notice', async () => {
     ring();
     device.call.acceptIncoming();
     await later();
@@ -303,7 +303,7 @@ describe('a ring', () => {
     ring();
     device.call.acceptIncoming();
     await later();
-    // Some servers tell the device that has answered, too.
+    // Some servers also send this to the device that has answered.
     device.deliver('call-taken', { roomId: 'r' });
     expect([device.call.phase, device.devices.media.live.length, spoken()]).toEqual([
       'active',
@@ -311,14 +311,14 @@ describe('a ring', () => {
       ['dm-call-join'],
     ]);
     device.meet('p1', 'ann');
-    // After a reconnect the server may say it again.
+    // After a reconnect the server may repeat the invitation.
     ring();
     await later(30_400);
     device.call.leave();
     expect(spoken()).toEqual(['dm-call-leave', 'incoming answered 30']);
   });
 
-  test('is drawn as a call only once the two phones had time to connect, and what follows at once', async () => {
+  test('shows its first changes on the screen only after the phones had time to connect, and later ones at once', async () => {
     ring();
     const drawn: number[] = [];
     const end = device.calls.call.subscribe(() => drawn.push(device.call.participants.size));
@@ -338,7 +338,7 @@ describe('a ring', () => {
   test.each([
     ['stays', 1],
     ['has broken', 2],
-  ])('opens the line to the rooms, silent until the person accepts; it %s', async (_, lines) => {
+  ])('opens the socket to the rooms, but sends nothing until the person accepts; it %s', async (_, lines) => {
     const { sockets, last } = device.rooms;
     ring();
     last().accept();
@@ -419,7 +419,7 @@ describe('a running call that this phone joins', () => {
 });
 
 describe('two who call one another at once', () => {
-  // Before and after every room that this phone may have made.
+  // Room ids that sort before and after every id that this phone may make.
   const [FIRST, LAST] = ['', '~'];
   const refuses = (roomId: string) => device.deliver('call-declined', { byUserId: 'ann', roomId });
 
@@ -438,7 +438,7 @@ describe('two who call one another at once', () => {
     expect([spoken(), device.told()]).toEqual([['dm-call-leave', 'incoming answered 7'], []]);
   });
 
-  test('and one thinks better of it: the ring that was left behind ends, too', async () => {
+  test('and one of them hangs up: the ring that was left behind ends, too', async () => {
     const room = await callAnn();
     ring('ann', FIRST);
     device.sent();
@@ -452,7 +452,7 @@ describe('two who call one another at once', () => {
     expect([device.call.phase, device.calls.ringing.get(), spoken()]).toEqual(['ringing-out', null, []]);
     device.meet('p1', 'ann');
     expect(device.sent()).toEqual([{ type: 'call-decline', toUserId: 'ann', roomId: LAST }]);
-    // Her ring may also come after her.
+    // Ann's ring may also arrive after she has joined.
     ring('ann', `${LAST}~`);
     expect(spoken()).toEqual(['call-decline']);
     device.call.leave();
@@ -466,7 +466,7 @@ describe('two who call one another at once', () => {
     expect(device.sent()).toEqual([{ type: 'dm-call-join', withUserId: 'ann', roomId: LAST }]);
     expect([device.call.phase, device.told()]).toEqual(['active', []]);
     device.call.leave();
-    // The next call knows nothing of it.
+    // The next call isn't affected.
     device.sent();
     refuses(await callAnn());
     expect([device.call.phase, device.told()]).toEqual(['idle', ['Your call was declined.']]);
@@ -494,7 +494,7 @@ describe('alone in a call between two', () => {
     await endsAfter(MINUTE);
   });
 
-  test('whoever was cut off together with this phone is awaited for a moment', async () => {
+  test('a friend who was disconnected together with this phone is awaited for a moment', async () => {
     const misses = (id: string) => device.mesh.callbacks.onPeerReconnecting(id, 'absent', 'Ann');
     misses('p1');
     expect(device.call.isFriendAwaited).toBe(true);
@@ -506,7 +506,7 @@ describe('alone in a call between two', () => {
     await endsAfter(50_000);
   });
 
-  test('it waits longer for a phone that starts anew, but not for one that won’t come back', async () => {
+  test('it waits longer for a phone that restarts, but not for one that won’t come back', async () => {
     restarts();
     await later(100_000);
     device.meet('p2', 'ann');
@@ -518,7 +518,7 @@ describe('alone in a call between two', () => {
     await endsAfter(40_000);
   });
 
-  test('it goes on when she comes back, even under the same name of her connection', async () => {
+  test('it goes on when she comes back, even with the same peer id', async () => {
     restarts();
     device.mesh.callbacks.onPeerState('p1', { videoOn: true, micOn: true, cameraOn: true, sharing: null });
     expect(device.call.participants.size).toBe(0);
@@ -527,7 +527,7 @@ describe('alone in a call between two', () => {
     expect([device.call.phase, device.call.participants.size]).toEqual(['active', 1]);
   });
 
-  test('it ends when the phone wakes up, and leaves a new ring to the person', async () => {
+  test('a call that ran out while the phone slept ends when it wakes up, and a new ring goes on', async () => {
     leaves();
     device.clock.setNow(device.clock.now() + 5 * MINUTE);
     ring('ben', 'r2');

@@ -17,7 +17,7 @@ interface EventRoomParts {
   readonly ask: Ask;
 }
 
-/** Takes the phone into the calls of events, and follows the event meanwhile. */
+/** Lets the phone join the calls of events, and follows an event while its call runs. */
 export function createEventRooms({ gateway, call, appState, notify, ask }: EventRoomParts) {
   const { clock, syncs } = gateway;
   const binding = createEventCallBinding({
@@ -47,7 +47,7 @@ export function createEventRooms({ gateway, call, appState, notify, ask }: Event
   return {
     subscribe: binding.subscribe,
     dispose: binding.dispose,
-    /** `isAsked`: this phone waited for the room. */
+    /** `isAsked`: this phone has requested the room. */
     onEventRoom(communityId: string, eventId: string, roomId: string, isAsked: boolean): void {
       const appActive = appState.current() === 'active';
       const arrival = eventRoomArrival({
@@ -60,7 +60,7 @@ export function createEventRooms({ gateway, call, appState, notify, ask }: Event
       });
       if (!roomId) return;
       if (arrival === 'same-room') {
-        // The event came back to it: the person is where all others are.
+        // The event's call has returned to this room, so the person is with the others again.
         if (call.state.eventCall?.eventId === eventId)
           binding.get().bindEventCall(communityId, eventId, roomId);
         return;
@@ -69,7 +69,7 @@ export function createEventRooms({ gateway, call, appState, notify, ask }: Event
         notify('You’re already in a call — leave it to join the meeting.');
         return;
       }
-      // Nobody's microphone opens in a meeting that they did not ask for just now.
+      // The microphone never opens for a meeting that the person hasn't just asked to join.
       if (!isAsked || arrival === 'background') {
         notify(
           appActive

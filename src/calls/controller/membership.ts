@@ -4,8 +4,8 @@ import { goneChannelText } from '../../vocabulary/community/communities';
 import type { RunningCall } from './runningCall';
 
 /**
- * Takes the phone out of the call of a voice channel or a group when the account has no place there, and out of one
- * with somebody whom the person has blocked: its microphone would stay open among people who don't know, or shouldn't.
+ * Ends the call of a voice channel or a group to which the account no longer belongs, and a call with somebody whom the
+ * person has blocked. The microphone would otherwise stay open among people who don't know of it, or shouldn't hear it.
  */
 export function createMembership({ syncs, selfIdRef }: Gateway, call: RunningCall) {
   const { communities, groups, people } = syncs;
@@ -13,7 +13,7 @@ export function createMembership({ syncs, selfIdRef }: Gateway, call: RunningCal
 
   const check = () => {
     const selfId = selfIdRef.current;
-    // A sign-out empties the lists too, and ends the call by itself.
+    // Signing out also empties the lists, and ends the call by itself.
     if (selfId === null) return;
     const { voiceChannel, groupCall, withFriend } = call.state;
     if (withFriend && people.blockedIdsRef.current.has(withFriend.userId)) call.leave();
@@ -27,8 +27,8 @@ export function createMembership({ syncs, selfIdRef }: Gateway, call: RunningCal
 
   return {
     /**
-     * To be called when this phone asks to be let into a voice channel; gives the function that ends the waiting. Once
-     * it was let in, a refusal ends nothing: it only answers what is asked again after a break of the line.
+     * To be called when this phone asks to join a voice channel; returns the function that ends the waiting. Once it
+     * has been let in, a refusal ends nothing: it only answers the request that is repeated after a reconnect.
      */
     awaitEntry(channelId: string): () => void {
       // A refusal may name the channel, or nothing.
@@ -40,7 +40,7 @@ export function createMembership({ syncs, selfIdRef }: Gateway, call: RunningCal
       };
       return stopAwaiting;
     },
-    /** Gives the function that ends it. */
+    /** Returns the function that ends it. */
     start: () => subscribeToAll(communities, groups, people)(check),
   };
 }

@@ -10,10 +10,10 @@ import {
 } from '../../platform/mediaStreams';
 import type { Permissions } from '../../platform/permissions';
 
-/** The sound of a call may go to a headset that could not be reached before. */
+/** Emitted when the person has allowed Bluetooth, so that the call finds a headset. */
 export const BLUETOOTH_GRANTED_EVENT = 'rozerivu:bluetooth-granted';
 
-/** The first version of the system that asks for Bluetooth while the app runs. */
+/** The first Android API level at which apps have to ask for Bluetooth. */
 const BLUETOOTH_ASKS_FROM = 31;
 
 export interface MicrophoneHosts {
@@ -28,16 +28,16 @@ interface MicrophoneUser {
   /** Whether the person wants to be heard. */
   isOn(): boolean;
   onGranted(granted: boolean): void;
-  /** Null when it is gone. */
+  /** Null when the microphone is gone. */
   onTrack(track: MediaTrack | null): void;
-  /** There is none, or none that may be used. */
+  /** Called when there is no microphone, or none that may be used. */
   onMissing(): void;
 }
 
 const asksForBluetooth = ({ appState, device }: MicrophoneHosts) =>
   appState.current() === 'active' && device.androidApiLevel() >= BLUETOOTH_ASKS_FROM;
 
-/** True when the person has just allowed it. */
+/** Returns true when the person has just allowed it. */
 async function askForBluetooth({ permissions }: MicrophoneHosts): Promise<boolean> {
   try {
     if (await permissions.check('BLUETOOTH_CONNECT')) return false;
@@ -48,7 +48,7 @@ async function askForBluetooth({ permissions }: MicrophoneHosts): Promise<boolea
   }
 }
 
-/** The microphone during one stay in a room: muted it stays open, so that unmuting is heard at once. */
+/** The microphone during one stay in a room. It stays open while muted, so that unmuting works at once. */
 export class CallMicrophone {
   private stream: MediaTracks | null = null;
   private isOpening = false;
@@ -74,7 +74,7 @@ export class CallMicrophone {
     this.isOpening = false;
   }
 
-  /** Silences the microphone, or lets it be heard again; one that was missing may be there by now. */
+  /** Mutes or unmutes the microphone; a missing one may be there by now, so it is tried again. */
   update(): void {
     if (this.track) this.track.enabled = this.user.isOn();
     else if (this.user.isOn()) void this.open();
@@ -110,7 +110,7 @@ export class CallMicrophone {
   private take(stream: MediaTracks): void {
     this.stream = stream;
     this.update();
-    // The headset was unplugged, say: another microphone takes its place.
+    // For example, the headset was unplugged. Another microphone takes its place.
     this.track?.addEventListener('ended', () => {
       if (this.stream !== stream) return;
       this.stream = null;

@@ -2,7 +2,7 @@ import type { AppState } from '../../platform/appState';
 
 const always = () => true;
 
-/** Notices that wait, if they must, until the person looks at the app; the newest alone. */
+/** Shows notices at once, or when the app is next in front; only the newest one waits. */
 export function createNotices(appState: AppState, show: (text: string) => void) {
   let drop = () => {};
   return {

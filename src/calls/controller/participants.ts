@@ -28,7 +28,7 @@ const unknownPerson = (id: string): CallParticipant => ({
 
 const BROKEN: ReadonlySet<ConnectionState> = new Set(['closed', 'failed', 'new']);
 
-/** How many other people are there, whatever number of devices each has brought. */
+/** The number of other people, however many devices each of them uses. */
 export function countOthers(people: People, selfId: string | null): number {
   const others = new Set(Array.from(people.values(), ({ id, userId }) => userId ?? id));
   if (selfId) others.delete(selfId);
@@ -38,7 +38,7 @@ export function countOthers(people: People, selfId: string | null): number {
 /** Everybody else in one room. */
 export class Participants {
   private people: People = new Map();
-  /** What is still said of somebody who has gone must not bring them back. */
+  /** Peers who have left: late reports about them must not bring them back. */
   private readonly gone = new Set<string>();
 
   constructor(private readonly show: (people: People) => void) {}
@@ -88,7 +88,7 @@ export class Participants {
 
   private report(id: string, fields: Partial<CallParticipant>): void {
     if (this.gone.has(id)) return;
-    // Much is said again and again, and what is no news must not draw the call anew.
+    // Many reports are repeated; one without news must not render the call again.
     this.set(withKey(this.people, id, patched(this.people.get(id) ?? unknownPerson(id), fields)));
   }
 

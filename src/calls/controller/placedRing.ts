@@ -1,4 +1,5 @@
-// What the server says of the call that this phone has placed or just accepted, and of wishes to be called back.
+// Handles what the server says about a call that this phone has placed or just accepted, and about requests to call
+// back.
 import type { Gateway } from '../../gateway/gatewaySyncs';
 import { patch } from '../../state/store';
 import { RING_TIMEOUT_MS } from '../../vocabulary/limits';
@@ -33,7 +34,7 @@ export function answersToRing(parts: PlacedRingParts) {
     onCallDeclined(_byUserId, roomId) {
       const record = remoteDeclinedCallLog(call.log, roomId);
       if (!record || crossed.goToTheirs()) return;
-      // A phone that nobody has answered declines as well, when its time is up.
+      // A phone also declines by itself when its ring runs out.
       if (call.ringOutAge >= RING_TIMEOUT_MS) call.end('No answer.');
       else call.end('Your call was declined.', record);
     },

@@ -3,7 +3,7 @@ import { RING_TIMEOUT_MS } from '../../vocabulary/limits';
 import { type CallInvites, type IncomingCall, REPEATED_BY_MS } from '../callInvites';
 import { Countdown } from './countdown';
 
-/** Ends a ring that the person doesn't answer, or that is over. */
+/** Ends a ring that the person doesn't answer, or that turns out to be over. */
 export class RingRules {
   private ring: IncomingCall | null = null;
   private readonly countdown: Countdown;
@@ -13,7 +13,7 @@ export class RingRules {
   constructor(
     invites: Pick<CallInvites, 'api'>,
     clock: Pick<Clock, 'now' | 'monotonic' | 'setTimer'>,
-    /** It was over when the line came back: answered elsewhere, or given up. */
+    /** Called when a ring proved to be over after a reconnect: answered on another device, or given up. */
     onVanished: (ring: IncomingCall) => void,
   ) {
     this.countdown = new Countdown(clock, () => {
@@ -26,7 +26,7 @@ export class RingRules {
     });
   }
 
-  /** `ring` may run out. One that is only repeated gets no more time. */
+  /** `ring` is the one that may run out. A repeated invitation gives it no more time. */
   follow(ring: IncomingCall | null): void {
     const before = this.ring;
     this.ring = ring;
@@ -34,7 +34,7 @@ export class RingRules {
     else if (ring.roomId !== before?.roomId) this.countdown.start(RING_TIMEOUT_MS);
   }
 
-  /** Whether it may be over since the line was renewed. */
+  /** `isDoubted`: the ring may have ended while this phone was disconnected. */
   followDoubt(isDoubted: boolean): void {
     if (isDoubted === this.isDoubted) return;
     this.isDoubted = isDoubted;
@@ -42,7 +42,7 @@ export class RingRules {
     else this.doubt.stop();
   }
 
-  /** To be called when the device may have slept. True when the ring was over. */
+  /** To be called when the device may have slept. Returns true when the ring was over. */
   check(): boolean {
     return this.doubt.check() || this.countdown.check();
   }

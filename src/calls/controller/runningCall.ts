@@ -51,19 +51,22 @@ export interface CallStart {
   readonly roomId: string;
   /** What kind of call it is, and with whom. */
   readonly about: Partial<CallState>;
-  /** Of a call between two people. */
+  /** Only for a call between two people. */
   readonly log?: Omit<LiveCallLog, 'roomId' | 'connectedAt' | 'group'>;
-  /** Tells the server that this device is in the call no more. */
+  /** Tells the server that this device has left the call. */
   readonly sayLeave?: () => void;
 }
 
-/** A call that this person places rings no longer. */
+/** How long a call that this phone has placed may ring. */
 const RING_OUT_MS = RING_TIMEOUT_MS + RING_OUT_GRACE_MS;
 
-/** Whoever calls is found in the room long before. */
+/**
+ * How long the room may stay empty after this phone has answered or joined a call; normally the others are found much
+ * sooner.
+ */
 const FOUND_BY_MS = 20_000;
 
-/** Who goes sooner was giving up, and hasn't seen that somebody came. */
+/** A person who leaves within this time was already hanging up, and hasn't noticed that somebody came. */
 const MET_MS = 1000;
 
 const REJECTED: Readonly<Record<string, string>> = {
@@ -74,25 +77,28 @@ const REJECTED: Readonly<Record<string, string>> = {
   'not-allowed': "You don't have the right to be in this call.",
 };
 
-/** Somebody had called, or was in the room already. */
+/** This phone has answered a call or joined a running one, instead of placing it. */
 const cameSecond = (log: LiveCallLog | null): log is LiveCallLog =>
   log?.direction === 'incoming' || log?.joined === true;
 
-/** The call of this phone, if there is one, from its beginning to every way in which it ends. */
+/** The phone's one call, from its beginning to every way in which it can end. */
 export class RunningCall {
   readonly store = createStore<CallState>(NO_CALL);
   readonly camera: CallCamera;
   private readonly alone: AloneRule;
-  /** Runs while this phone rings at somebody else's. */
+  /** Runs while the call that this phone has placed is ringing. */
   private readonly ringOut: Countdown;
-  /** Runs while nobody else is in the room of a call to which this phone came second. */
+  /** Runs while nobody else is in the room of a call that this phone has answered or joined. */
   private readonly empty: Countdown;
   private room: CallRoom | null = null;
-  /** Open while somebody rings, so that who accepts is in the room at once. Nothing is said on it before. */
+  /**
+   * A socket that is opened while a call rings, so that accepting it joins the room at once. Nothing is sent on it
+   * before.
+   */
   private readyLine: SignalingClient | null = null;
   private started: CallStart | null = null;
   private liveLog: LiveCallLog | null = null;
-  /** Of a call that this phone has placed. */
+  /** The state of the invitation, for a call that this phone has placed. */
   private invitation: 'waiting' | 'sent' | null = null;
 
   constructor(
@@ -135,20 +141,20 @@ export class RunningCall {
     return this.liveLog;
   }
 
-  /** For how long this phone has been ringing at somebody else's. */
+  /** How long the call that this phone has placed has been ringing, in ms. */
   get ringOutAge(): number {
     return this.ringOut.age;
   }
 
-  /** Whether a call may be accepted at any moment. */
+  /** Prepares for a call that may be accepted at any moment, or ends the preparations. */
   expect(isDue: boolean): void {
     if (isDue && !this.readyLine) {
       const line = this.createLine();
       this.readyLine = line;
-      // If it breaks it opens again when it is needed.
+      // A broken connection isn't retried here; joining the room opens it again.
       line.onClose = () => line.close();
       line.connect();
-      // They are known then when the call is accepted.
+      // Read in advance, so that accepting the call doesn't wait for them.
       void this.hosts.permissions.check('RECORD_AUDIO');
       void this.hosts.permissions.check('CAMERA');
     } else if (!isDue) {
@@ -159,7 +165,7 @@ export class RunningCall {
 
   begin(start: CallStart): void {
     const { roomId, about, log } = start;
-    // How the last call ended would read as news of this one.
+    // A notice on how the last call ended would seem to be about this one.
     this.hosts.notices.dismiss();
     this.started = start;
     this.liveLog = log ? { ...log, roomId, connectedAt: null, group: false } : null;
@@ -173,12 +179,12 @@ export class RunningCall {
     });
   }
 
-  /** The other person's phone has been told to ring. */
+  /** To be called once the other person was invited, as ending the call then has to cancel the ring. */
   noteInvited(): void {
     this.invitation = 'sent';
   }
 
-  /** The other person has called, too: the call goes on in their room. */
+  /** When both people have called each other, the call goes on in the other person's room. */
   meetAt({ roomId, kind }: Ring): void {
     if (!this.liveLog) return;
     this.liveLog = { ...this.liveLog, roomId, kind, direction: 'incoming' };
@@ -189,7 +195,7 @@ export class RunningCall {
     });
   }
 
-  /** The call goes on in another room. */
+  /** Continues the call in another room. */
   move(roomId: string): void {
     batch(() => {
       this.tearDown();
@@ -214,7 +220,7 @@ export class RunningCall {
     });
   }
 
-  /** Ends by itself, and says why. A record given here stands for the one that the call would leave. */
+  /** Ends the call with a notice. `record` replaces the record that the call would leave. */
   end(notice: string, record: CallLogRecord | null = null): void {
     if (record) {
       this.record(record);
@@ -224,16 +230,16 @@ export class RunningCall {
     this.hosts.notices.showNotice(notice);
   }
 
-  /** Whoever has called is gone again. */
+  /** Ends a call that this phone has answered, but whose caller is gone. */
   endWithoutCaller(): void {
     const { liveLog: log } = this;
-    // They were giving up, and in the room for a moment all the same: nobody has talked.
+    // The caller was in the room for a moment while hanging up. Nobody has talked, so the call was missed.
     const hasMet = log?.direction === 'incoming' && log.connectedAt !== null;
     const record = hasMet ? ringCallLog({ ...log, from: { userId: log.withUserId } }, 'cancelled') : null;
     this.end(`${this.state.withFriend?.displayName || 'The caller'} is no longer there.`, record);
   }
 
-  /** True when the person was alone for too long, and the call has ended. */
+  /** Ends the call if the person has been alone for too long; returns true then. */
   readonly checkAlone = (): boolean => this.alone.check();
 
   /** To be called when the device may have slept. */
@@ -243,7 +249,7 @@ export class RunningCall {
     this.ringOut.check();
   }
 
-  /** Does what follows from any change. */
+  /** Applies everything that follows from a change. */
   settle(): void {
     this.shareCamera();
     if (!this.isOn) {
@@ -261,7 +267,7 @@ export class RunningCall {
       this.state.connStatus === 'connected' &&
       !this.alone.isExpecting &&
       others === 0;
-    // Another device of the person may be there, and still ring at the friend's.
+    // Another device of the person may be in the room, and still ring at the friend's.
     const mayRing = this.liveLog?.joined && this.state.participants.size > 0;
     const patience = mayRing ? RING_OUT_MS : FOUND_BY_MS;
     if (!isEmpty) this.empty.stop();

@@ -7,15 +7,15 @@ import type { ConnectionState } from '../mesh/types';
 /** "ringing-out" until somebody else is in the call that this phone has placed. */
 type CallPhase = 'idle' | 'ringing-out' | 'active';
 
-/** Somebody else in the room, by one of their devices. */
+/** One device of another person in the room. */
 export interface CallParticipant {
-  /** Of their connection to the room: it changes when they come back after a break. */
+  /** The id of their connection to the room; it changes when they reconnect. */
   readonly id: string;
-  /** The same over all their connections to the room. */
+  /** Stays the same when they reconnect. */
   readonly clientId?: string;
   readonly name: string;
   readonly userId?: string;
-  /** The version of the mesh that they speak. */
+  /** The version of the mesh protocol that their client speaks. */
   readonly protocol?: number;
   /** Their voice and camera. */
   readonly stream: MediaTracks | null;
@@ -35,20 +35,20 @@ export interface CallState {
   readonly phase: CallPhase;
   /** The other person of a one-to-one call. */
   readonly withFriend: RequestEntry | null;
-  /** Their line has broken, and they may be back at any moment. */
+  /** The friend was disconnected, and may be back at any moment. */
   readonly isFriendAwaited: boolean;
-  /** How the server says that the person who is called can be reached. */
+  /** How the called person can be reached, as the server says. */
   readonly ringReach: string | null;
   readonly voiceChannel: ChannelRef | null;
   readonly groupCall: { readonly groupId: string } | null;
   readonly eventCall: EventCallBinding | null;
   readonly activeEventCall: ActiveEventCall | null;
   readonly connectedAt: number | null;
-  /** By the id of their connection, in the order in which they came. */
+  /** By the id of their connection, in the order in which they joined. */
   readonly participants: ReadonlyMap<string, CallParticipant>;
-  /** Of the line to the room, over which the others are found. */
+  /** The state of the socket to the room, through which the participants find one another. */
   readonly connStatus: 'connecting' | 'connected' | 'disconnected';
-  /** What the person wants: without a microphone nobody hears them all the same. */
+  /** What the person has chosen; without a microphone nobody hears them all the same. */
   readonly micOn: boolean;
   readonly micGranted: boolean;
   readonly cameraOn: boolean;
@@ -57,10 +57,10 @@ export interface CallState {
   readonly cameraTrackId: string | null;
 }
 
-/** None of them throws. Nothing starts or is joined while a call runs. */
+/** None of these throws. While a call runs, no other one can be started or joined. */
 export interface CallActions {
   startCall(friend: RequestEntry): void;
-  /** Both of these are about the call that rings. */
+  /** Accepting and declining are about the call that rings. */
   acceptIncoming(): void;
   declineIncoming(): void;
   /** Joins the call that runs in a direct conversation. */
@@ -68,12 +68,12 @@ export interface CallActions {
   joinVoiceChannel(community: Pick<Community, 'id'>, channel: Pick<Channel, 'id' | 'kind' | 'roomId'>): void;
   joinGroupCall(group: Pick<Group, 'id' | 'roomId'>): void;
   leave(): void;
-  /** For a line that is about to be closed: it would not be waited for. */
+  /** Leaves without checking the connection first, for when that is about to be closed. */
   leaveAtOnce(): void;
   toggleMic(): void;
   toggleCamera(): void;
   flipCamera(): void;
-  /** Shows a notice now, or when the app next comes to the front, if it still holds then. */
+  /** Shows a notice now, or when the app is next in front if the notice is still valid then. */
   notify(message: string, isStillValid?: () => boolean): void;
 }
 

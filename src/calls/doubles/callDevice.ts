@@ -27,7 +27,7 @@ export const person = (userId: string): RequestEntry => ({
   displayName: userId[0]!.toUpperCase() + userId.slice(1),
 });
 
-/** What a call takes of a device, and whether it has given all of it back. */
+/** Doubles of what a call uses on a device; `held` tells what it hasn't released. */
 export function createCallDevices() {
   const media = createFakeMedia();
   const { open: openMesh, meshes } = createFakeMeshes();
@@ -74,11 +74,11 @@ export function createCallDevices() {
     hosts,
     media,
     meshes,
-    /** The texts under which the app goes on without being in front; null when it no longer does. */
+    /** The texts of the foreground service's notification; null when the service has ended. */
     notices,
-    /** Why it can't be opened when it can't. */
+    /** The fault that is reported when the camera can't be opened. */
     camera,
-    /** What is still held for a call; nothing without one. */
+    /** What is still in use for a call; empty without one. */
     get held(): string[] {
       return [
         ...media.live.map(({ kind }) => kind),
@@ -95,8 +95,8 @@ export function createCallDevices() {
 export type CallDevices = ReturnType<typeof createCallDevices>;
 
 /**
- * All of the calls of one phone, with the server, the other people and time in the hands of the test. `real`: what
- * takes the place of a double.
+ * The calls of one phone, with the server, the other people and the time in the hands of the test. `real` replaces some
+ * of the doubles.
  */
 export function startCallDevice(real: Partial<CallHosts> = {}) {
   const clock = createFakeClock();
@@ -163,16 +163,16 @@ export function startCallDevice(real: Partial<CallHosts> = {}) {
 
   return {
     ...{ clock, appState, rooms, dialogs, devices, line, features, session, calls, hub, stop },
-    /** What is still held or waited for because of a call; nothing without one. */
+    /** What is still open or waited for because of a call; empty without one. */
     get held(): string[] {
       const lines = rooms.sockets.filter(({ readyState }) => ['connecting', 'open'].includes(readyState));
       return [...devices.held, ...lines.map(() => 'line'), ...Array(clock.pending - atRest).fill('timer')];
     },
-    /** What the person was told, since the last look. */
+    /** Returns the notices shown since it was last asked. */
     told: () => told.splice(0),
-    /** Whose calls were missed, since the last look. */
+    /** Returns the callers whom the person has missed since it was last asked. */
     missed: () => missed.splice(0),
-    /** What the server was told, since the last look. */
+    /** Returns the frames sent to the server since it was last asked. */
     sent: () => sent.splice(0),
     get call() {
       return calls.call.get();
@@ -186,7 +186,7 @@ export function startCallDevice(real: Partial<CallHosts> = {}) {
     get mesh() {
       return devices.meshes.at(-1)!;
     },
-    /** Somebody comes into that room. */
+    /** Lets a peer join that room. */
     meet(id: string, userId = id) {
       this.mesh.callbacks.onPeerJoined(id, { name: userId, isNew: true, userId });
     },

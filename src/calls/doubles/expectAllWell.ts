@@ -1,7 +1,7 @@
 import { expect } from 'vitest';
 import type { Guest } from './guest';
 
-/** Everybody who is in the room sees and hears everybody else there, as they are now. */
+/** Waits until everybody in the room sees and hears what all the others there are sending. */
 export async function expectAllWell(guests: readonly Guest[], story = ''): Promise<void> {
   const inside = guests.filter(({ isIn }) => isIn);
   await Promise.all(

@@ -8,7 +8,7 @@ import { MeshConnection } from '../mesh/meshConnection';
 import { MESH_PROTOCOL } from '../mesh/protocol';
 import type { ConnectionState, MeshCallbacks } from '../mesh/types';
 
-/** What one guest sees and hears of another: the numbers of signs, null where there is nothing. */
+/** What one guest sees and hears of another: the number of the sign in each medium, null where there is none. */
 export interface Impression {
   readonly voice: number | null;
   readonly camera: number | null;
@@ -28,13 +28,16 @@ interface Tile {
 const MEDIA = ['voice', 'camera', 'screen'] as const;
 export type Medium = (typeof MEDIA)[number];
 
-// People wait a moment before they try a broken line again; tests don't.
+// Shortens the pause before a reconnect, so that tests don't wait for it.
 const impatient = {
   ...systemClock,
   setTimer: (ms: number, fn: () => void) => systemClock.setTimer(ms / 20, fn),
 };
 
-/** Somebody in a room, with a mesh of their own and signs in place of a microphone, a camera and a screen. */
+/**
+ * A participant with a mesh of their own. Numbered signs (a picture or a tone) replace the microphone, the camera and
+ * the screen.
+ */
 export class Guest {
   private readonly tiles = new Map<string, Tile>();
   readonly presses: unknown[] = [];
@@ -57,7 +60,7 @@ export class Guest {
     return this.mesh !== null;
   }
 
-  /** What the others should see and hear. */
+  /** What the others should see and hear of this guest. */
   get shown(): Impression {
     const sign = (medium: Medium) => (this.tracks[medium] ? this.firstSign + MEDIA.indexOf(medium) : null);
     return { voice: sign('voice'), camera: sign('camera'), screen: sign('screen') };
@@ -98,7 +101,7 @@ export class Guest {
     this.socket?.break(isNoticed);
   }
 
-  /** Resolves when everybody is sent it, or no longer. */
+  /** Turns a medium on or off; resolves when all connections have the change. */
   async turn(medium: Medium, isOn: boolean): Promise<void> {
     const sign = this.firstSign + MEDIA.indexOf(medium);
     this.tracks[medium]?.stop();
@@ -110,7 +113,7 @@ export class Guest {
     else await this.mesh?.setScreenVideo(track);
   }
 
-  /** The sound of what is on their screen. */
+  /** Shares the sound of the screen. */
   async shareSound(): Promise<void> {
     await this.mesh?.setScreenAudio(soundSign(this.firstSign + MEDIA.length));
   }
@@ -127,7 +130,7 @@ export class Guest {
     }
   }
 
-  /** Connections that should have been closed. */
+  /** Connections that are still open; after leaving there should be none. */
   get remains(): readonly PeerConnection[] {
     return this.connections.filter(({ connectionState }) => connectionState !== 'closed');
   }
@@ -137,7 +140,7 @@ export class Guest {
     for (const medium of MEDIA) void this.turn(medium, false);
   }
 
-  /** The first stream that somebody sends them from now on. */
+  /** The next stream that somebody sends to this guest. */
   firstStream(): Promise<MediaTracks> {
     return new Promise((come) => {
       this.onStream = come;
@@ -160,7 +163,7 @@ export class Guest {
       };
       main?.stop();
       screen?.stop();
-      // Somebody who is there twice, or isn't connected, is told from one who is.
+      // Marks guests who are listed twice or aren't connected, so that comparisons fail.
       const { name, connection } = tiles[at]!;
       const isTwice = tiles.findIndex((tile) => tile.name === name) !== at;
       return [

@@ -9,7 +9,9 @@ import type {
   RoomLine,
 } from '../mesh/types';
 
-/** A mesh without connections. The others come and go as the room says, or as the test has it by `callbacks`. */
+/**
+ * A mesh without connections. Participants come and go by the frames of the room, or when the test calls `callbacks`.
+ */
 export class FakeMesh implements Mesh {
   mic: MediaTrack | null = null;
   video: MediaTrack | null = null;

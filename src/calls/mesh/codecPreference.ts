@@ -1,7 +1,7 @@
 import { log } from '../../platform/log';
 import { type PeerConnection, type VideoCodec, videoCodecs } from '../../platform/webrtc';
 
-/** Null when there is nothing to prefer. */
+/** Null when there is no H264. */
 export function orderVideoCodecsPreferringH264<T extends { readonly mimeType: string }>(
   codecs: readonly T[] | null | undefined,
 ): T[] | null {
@@ -15,7 +15,7 @@ function videoCodecCapabilities(): readonly VideoCodec[] | null {
   return received?.length ? received : videoCodecs.ofSender();
 }
 
-/** Phones code H264 in hardware, which spares their batteries. */
+/** Prefers H264, which phones encode in hardware: that saves battery. */
 export class VideoCodecPreference {
   private ordered: VideoCodec[] | null | undefined;
   private hasWarned = false;

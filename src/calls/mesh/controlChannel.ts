@@ -1,10 +1,10 @@
 import type { DataChannel, PeerConnection } from '../../platform/webrtc';
 
 const LABEL = 'control';
-/** A slow line refuses what is new rather than fall further and further behind. */
+/** With more bytes than this waiting, new input is dropped: a slow connection would fall further and further behind. */
 const CONTROL_CHANNEL_MAX_BUFFERED = 262_144;
 
-/** Carries presses and movements to a shared screen, where a late one is worth less than none. */
+/** Carries presses and movements to a shared screen. Late ones are worth less than none, so nothing is sent again. */
 export class ControlChannel {
   onInput: (message: unknown) => void = () => {};
   onEnd: () => void = () => {};
@@ -21,7 +21,7 @@ export class ControlChannel {
     return this.channel?.readyState === 'open';
   }
 
-  /** False when it was dropped. */
+  /** Returns false when the message was dropped. */
   send(message: unknown): boolean {
     const { channel } = this;
     if (channel?.readyState !== 'open' || channel.bufferedAmount > CONTROL_CHANNEL_MAX_BUFFERED) return false;

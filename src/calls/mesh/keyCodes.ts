@@ -1,6 +1,5 @@
-// No screen on the phone uses this yet: acting on a shared screen.
-// Presses for a shared screen travel as the virtual-key codes of Windows. A key is named by its place on the
-// keyboard, not by the character it types.
+// Key codes for controlling a shared screen, which no screen of the app does yet. Presses are sent as the virtual-key
+// codes of Windows. A key is named by its place on the keyboard, not by the character that it types.
 
 const run = (prefix: string, names: Iterable<string | number>, first: number): [string, number][] =>
   [...names].map((name, at) => [prefix + name, first + at]);
@@ -23,14 +22,14 @@ const CODES = new Map<string, number>([
   ['BracketLeft', 219], ['Backslash', 220], ['BracketRight', 221], ['Quote', 222],
 ]);
 
-/** Keys that came to the keyboard later, and share their code with an older one. */
+/** Keys that were added to keyboards later, and share their code with an older key. */
 // biome-ignore format: a table
 const EXTENDED: ReadonlySet<string> = new Set([
   'ControlRight', 'AltRight', 'ArrowLeft', 'ArrowUp', 'ArrowRight', 'ArrowDown', 'Home', 'End', 'PageUp', 'PageDown',
   'Insert', 'Delete', 'NumpadDivide', 'NumpadEnter', 'MetaLeft', 'MetaRight',
 ]);
 
-/** Control and Alt of either side, and Print Screen: no key sends them, but a special-key button does. */
+/** Control and Alt without a side, and Print Screen: no key sends them, only a button for special keys. */
 const SPECIAL_KEY_ONLY_VKS: readonly number[] = [17, 18, 44];
 const CONTROLLER_VKS: ReadonlySet<number> = new Set([...CODES.values(), ...SPECIAL_KEY_ONLY_VKS]);
 

@@ -9,7 +9,7 @@ import { MeshConnection } from './meshConnection';
 import type { MeshCallbacks, RoomLine } from './types';
 
 beforeAll(async () => {
-  // The browser makes sounds only for who was let into a microphone.
+  // The browser plays no sound until a microphone was allowed.
   await mediaStreams.openMicrophone();
 });
 
@@ -40,7 +40,7 @@ test('everybody sees and hears everybody, whatever they send and whenever they c
   await expectAllWell([ada, ben, cleo]);
 });
 
-test('two who look for a new way at the same moment go on seeing one another', async () => {
+test('two peers that restart ICE at the same moment go on seeing each other', async () => {
   const { ada, ben } = invite({ ada: 5, ben: 5 });
   for (const guest of [ada, ben]) {
     await guest.turn('camera', true);
@@ -64,7 +64,7 @@ test('an older client sees a shared screen in the place of the camera', async ()
   await expectAllWell([ada, old]);
 });
 
-/** A mesh in a room that the test plays, and what it tells its owner and the room. */
+/** A mesh in a room that the test plays, with records of its callbacks and of the frames that it sends. */
 function enterRoom() {
   const told: string[] = [];
   const sent: Frame[] = [];
@@ -88,7 +88,7 @@ function enterRoom() {
 }
 const card = (id: string) => ({ id, name: id.toUpperCase(), protocol: 5 });
 
-test('who comes back to a room finds everybody anew, and learns who is gone for good', () => {
+test('rejoining a room connects to everybody again, and tells who is gone for good', () => {
   const { mesh, hear, sent } = enterRoom();
   const state = { videoOn: false, micOn: true, cameraOn: false, sharing: null };
   mesh.sendState(state);
@@ -114,7 +114,7 @@ test('who comes back to a room finds everybody anew, and learns who is gone for 
   expect(hear('peer-joined', { peer: card('dan') })).toEqual([]);
 });
 
-test('putting a camera on comes to its end when the others leave in the middle of it', async () => {
+test('turning a camera on resolves even when the others leave in the middle of it', async () => {
   for (let round = 0; round < 20; round++) {
     const { mesh, hear } = enterRoom();
     hear('peers', { self: 'me', peers: [card('ada'), card('zoe')] });
@@ -128,7 +128,7 @@ test('putting a camera on comes to its end when the others leave in the middle o
   }
 });
 
-test('the control channel carries what it can at once, and its end is told', async () => {
+test('the control channel drops what it cannot send at once, and reports its end', async () => {
   const { ada, ben } = invite({ ada: 5, ben: 5 });
   ada.join();
   ben.join();

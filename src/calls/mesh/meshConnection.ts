@@ -20,16 +20,16 @@ interface Local extends Readonly<Record<Slot, MediaTrack | null>> {
   readonly screenDims: ScreenDims | null;
 }
 
-/** Connects this device with everybody else in a room, each by a connection of their own. */
+/** Connects this device with every other participant in a room, with one connection each. */
 export class MeshConnection implements Mesh {
   private readonly peers = new Map<string, MeshPeer>();
   private readonly share: MeshShare;
   private local: Local = { mic: null, screenAudio: null, camera: null, screen: null, screenDims: null };
   private lastState: PeerMediaState | null = null;
   private selfId: string | null = null;
-  /** The room may still hold them for somebody else. */
+  /** This device's own ids before a reconnect. The room may still list them like those of other people. */
   private earlierIds: readonly string[] = [];
-  /** The names of those who may come back, by the ids they had. */
+  /** Participants who were disconnected and may come back: their names by the ids that they had. */
   private readonly expected = new Map<string, string>();
   private isClosed = false;
 
@@ -90,7 +90,10 @@ export class MeshConnection implements Mesh {
     return this.sendNow({ camera }, 'camera');
   }
 
-  /** Beside a screen the camera gets by with less, and an older client sees only one of them. */
+  /**
+   * The camera is sent again, too: beside a screen it gets less bandwidth, and an older client receives only one of
+   * them.
+   */
   setScreenVideo(screen: MediaTrack | null, { h = 1080, fps = 30 }: Partial<ScreenDims> = {}): Promise<void> {
     return this.sendNow({ screen, screenDims: screen && { h, fps } }, 'screen', 'camera');
   }
@@ -136,7 +139,7 @@ export class MeshConnection implements Mesh {
     this.share.say('control-revoke', { to });
   }
 
-  /** False when it was dropped. */
+  /** Returns false when the message was dropped. */
   sendControlInput(peerId: string, message: unknown): boolean {
     return this.peers.get(peerId)?.control.send(message) ?? false;
   }
@@ -175,7 +178,7 @@ export class MeshConnection implements Mesh {
     if (frame) (this.hearing[frame.type] as (frame: MeshFrame) => void)(frame);
   }
 
-  /** This device is in the room, for the first time or again; the others then know it by a new id. */
+  /** This device has joined the room, or rejoined it with a new id. */
   private meet(selfId: string, members: readonly RoomMember[]): void {
     if (this.selfId !== null && this.selfId !== selfId) {
       this.earlierIds = [...this.earlierIds, this.selfId].slice(-EARLIER_IDS_KEPT);
@@ -204,7 +207,7 @@ export class MeshConnection implements Mesh {
     this.callbacks.onPeerJoined(id, { name, isNew, ...member });
   }
 
-  /** Both ends must come to opposite answers. */
+  /** Decides which side of a connection is polite, see `LinkOptions`. Both ends must come to opposite answers. */
   private isPoliteTo(id: string, protocol = 0, wasThereFirst = true): boolean {
     if (this.selfId === null || protocol < POLITE_IDPAIR_MIN_PROTOCOL) return wasThereFirst;
     return this.selfId < id;
@@ -217,7 +220,7 @@ export class MeshConnection implements Mesh {
     return peer;
   }
 
-  /** An offer may come before the room has said who makes it. */
+  /** An offer may arrive before the room has said who makes it. */
   private callerOf(id: string): MeshPeer {
     const isPolite = this.isPoliteTo(id);
     return this.peers.get(id) ?? this.connect(id, { name: UNNAMED, isPolite });
@@ -234,7 +237,7 @@ export class MeshConnection implements Mesh {
 
   private miss(id: string): void {
     const peer = this.peers.get(id);
-    // The room also tells of this device's own earlier connection.
+    // The room also reports this device's own earlier connection.
     if (!peer) return;
     this.drop(id);
     this.shareLine();
@@ -252,7 +255,7 @@ export class MeshConnection implements Mesh {
     peer?.close();
   }
 
-  /** Each picture may take less when there are more who get it. */
+  /** Adapts the limits of the videos to the number of participants, who share the bandwidth. */
   private shareLine(): void {
     for (const { link, media } of this.peers.values()) {
       void link.run(async () => {

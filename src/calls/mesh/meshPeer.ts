@@ -58,7 +58,7 @@ export class MeshPeer {
     let hasFailed = false;
     this.link.onStateChange = (state) => {
       callbacks.onPeerConnectionState(id, state);
-      // The streams of a failed connection were taken off the screen, and the browser won't bring them again.
+      // The streams of a failed connection were taken off the screen, and the browser won't announce them again.
       if (state === 'connected' && hasFailed) this.media.tellStreams();
       hasFailed = state === 'failed' || (hasFailed && state !== 'connected');
     };
@@ -67,7 +67,7 @@ export class MeshPeer {
     this.link.begin();
   }
 
-  /** Their offer may arrive before the room has said who they are. */
+  /** A participant's offer may arrive before the room has told their name and protocol. */
   introduce(name: string, protocol: number | undefined): void {
     this.name = name;
     if (this.protocol !== undefined || protocol === undefined) return;
@@ -75,7 +75,7 @@ export class MeshPeer {
     void this.link.run(() => this.bind(false));
   }
 
-  /** What is sent on the lines follows, so that the answer goes out first. */
+  /** The tracks are put on the lines in a later step, so that the answer is sent first. */
   private bind(isFirstOffer: boolean): void {
     this.media.bind(isFirstOffer);
     void this.link.run(() => this.media.sendWaiting());

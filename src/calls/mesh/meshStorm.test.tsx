@@ -18,7 +18,7 @@ const NAMES = ['ada', 'ben', 'cleo', 'dan'];
 const pause = (ms: number) => new Promise<void>((over) => systemClock.setTimer(ms, over));
 
 beforeAll(async () => {
-  // The browser makes sounds only for who was let into a microphone.
+  // The browser plays no sound until a microphone was allowed.
   await mediaStreams.openMicrophone();
 });
 

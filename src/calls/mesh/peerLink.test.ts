@@ -4,7 +4,7 @@ import type { PeerConnection } from '../../platform/webrtc';
 import { VideoCodecPreference } from './codecPreference';
 import { PeerLink } from './peerLink';
 
-/** A connection that does as it is told, and a record of what leaves the link. */
+/** A link with a connection that the test controls, and a record of what the link sends. */
 function createLink({ isPolite = false } = {}) {
   const clock = createFakeClock();
   const said: string[] = [];
@@ -47,7 +47,7 @@ function createLink({ isPolite = false } = {}) {
 
 const RESTART = (renewal: number) => [`servers [{"urls":"relay ${renewal}"}]`, 'restart'];
 
-test('a connection that never begins is offered three times more, by one side', async () => {
+test('an offer that leads to no connection is repeated three times, by one side only', async () => {
   const { since, link, clock } = createLink();
   link.connection.onNegotiationNeeded?.();
   expect(await since()).toEqual(['offer']);
@@ -63,7 +63,7 @@ test('a connection that never begins is offered three times more, by one side', 
   expect(polite.clock.pending).toBe(0);
 });
 
-test('a broken way is looked for anew, with fresh relays: a short gap gets the time to close', async () => {
+test('a broken connection restarts ICE with fresh relay servers, after giving a short gap the time to close', async () => {
   const { become, since } = createLink();
   become('connected');
   become('disconnected');
@@ -78,7 +78,7 @@ test('a broken way is looked for anew, with fresh relays: a short gap gets the t
   expect(await since()).toEqual(RESTART(2));
 });
 
-test('what was agreed on as received only is offered again, but not for ever', async () => {
+test('media agreed on as receive-only are offered again, but not for ever', async () => {
   const { link, since } = createLink();
   let isUnsent = true;
   link.findUnsent = () => isUnsent;

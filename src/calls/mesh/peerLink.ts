@@ -32,20 +32,20 @@ export interface LinkOptions {
   readonly isPolite: boolean;
   readonly getIceServers: () => readonly IceServer[];
   readonly codecs: VideoCodecPreference;
-  /** To the other end, through the room. */
+  /** Sends a message to the other end, through the room. */
   readonly say: (type: 'offer' | 'answer' | 'ice', content: object) => void;
 }
 
 /**
- * One connection to one other participant: it agrees with the other end on what is sent, and mends itself when the
- * way between them breaks. All that touches it goes through `run`, one step after another.
+ * The connection to one other participant: it negotiates what is sent, and repairs itself when it breaks. Everything
+ * that touches it goes through `run`, one step after another.
  */
 export class PeerLink {
   readonly connection: PeerConnection;
   onStateChange: (state: ConnectionState) => void = () => {};
-  /** The other end's offer is in force, and about to be answered. */
+  /** Called when the other end's offer has been applied and is about to be answered. */
   onOfferTaken: (isFirst: boolean) => void = () => {};
-  /** Asked after each agreement: true when something that should be sent isn't. */
+  /** Called after each negotiation; returns true when something that should be sent isn't. */
   findUnsent: () => boolean = () => false;
 
   private isClosed = false;
@@ -53,7 +53,7 @@ export class PeerLink {
     if (!this.isClosed) this.warn('signaling op failed', error);
   });
   private hasTakenOffer = false;
-  /** Their last offer lost against ours, and so do the candidates that belong to it. */
+  /** Both ends made an offer at once and ours counts: theirs is ignored together with its candidates. */
   private ignoresOffer = false;
   /** Candidates that came before the description they belong to. */
   private early: IceCandidate[] = [];
@@ -79,12 +79,12 @@ export class PeerLink {
     this.watchConnect();
   }
 
-  /** Resolves when the step is over, or this connection is. */
+  /** Runs a step after those before it; resolves when the step is over, or the connection closed. */
   async run(step: () => void | Promise<void>): Promise<void> {
     await this.queue.run(() => (this.isClosed ? undefined : step()));
   }
 
-  /** Makes the first offer at once. The browser would ask for it only after what else the page has to do. */
+  /** Makes the first offer without waiting for the browser's event, which comes only after the page's other work. */
   begin(): void {
     void this.run(() => this.offer());
   }
@@ -95,8 +95,8 @@ export class PeerLink {
       this.ignoresOffer = collides && !this.options.isPolite;
       if (this.ignoresOffer) return;
       if (collides) {
-        // When Chromium takes back an offer, the pictures it was receiving go dark. They come back only from sources
-        // that are news to it.
+        // When Chromium rolls back its own offer, the videos that it was receiving go black. They come back only from
+        // sources that it doesn't know, so the first description is given without them.
         await this.connection.setRemoteDescription({ type: 'offer', sdp: withoutSources(sdp.sdp ?? '') });
       }
       await this.takeDescription(sdp);
@@ -132,7 +132,7 @@ export class PeerLink {
   private async offer(): Promise<void> {
     const { connection } = this;
     if (this.options.isPolite && !connection.remoteDescription) return;
-    // The browser asks again once the exchange that is under way has ended.
+    // The browser asks again once the running exchange has ended.
     if (connection.signalingState !== 'stable') return;
     await this.describe();
   }
@@ -146,7 +146,8 @@ export class PeerLink {
         ? await connection.createAnswer()
         : await connection.createOffer();
     const description = { type, sdp: enableOpusStereo(sdp ?? '') };
-    // Ahead of taking it into use, which takes a while: the other end can begin. The candidates come after it anyway.
+    // Sent before it is applied here, which takes a while, so that the other end can begin. The candidates come later
+    // anyway.
     this.sayDescription(description);
     await connection.setLocalDescription(description);
   }
@@ -170,7 +171,7 @@ export class PeerLink {
     }
   }
 
-  /** What is ready to be sent but was agreed on as received only gets a new offer, a few times. */
+  /** Makes a new offer, a few times, for media that are ready to be sent but were agreed on as receive-only. */
   private async repair(): Promise<void> {
     if (this.connection.signalingState !== 'stable') return;
     if (!this.findUnsent()) {
@@ -208,10 +209,10 @@ export class PeerLink {
     }
   }
 
-  /** The offer follows, since the browser asks for one. */
+  /** The browser asks for a new offer afterwards. */
   private restartIce(): void {
     try {
-      // The access to relay servers runs out, so it may be another one by now.
+      // The credentials for relay servers expire, so they may be others by now.
       this.connection.setIceServers(this.options.getIceServers());
     } catch (error) {
       this.warn('setConfiguration before restartIce failed (ignored)', error);
@@ -227,7 +228,7 @@ export class PeerLink {
     });
   }
 
-  /** An offer or answer may have been lost on its way through the room. */
+  /** Repeats the negotiation, as an offer or an answer may have been lost on its way through the room. */
   private async recover(): Promise<void> {
     if (this.connection.connectionState !== 'new') return;
     this.connectAttempts++;

@@ -15,30 +15,30 @@ import {
 export interface Outbound extends Readonly<Record<Slot, MediaTrack | null>> {
   /** Null while no screen is shared. */
   readonly screenDims: ScreenDims | null;
-  /** How many share the line. */
+  /** The number of participants who share this device's bandwidth. */
   readonly peerCount: number;
   readonly cameraCeilingBps?: number | undefined;
 }
 
 export interface PeerMediaOptions {
   readonly isPolite: boolean;
-  /** What their client announced, once that is known. */
+  /** The protocol version that their client has announced, once it is known. */
   readonly getProtocol: () => number | undefined;
   readonly getOutbound: () => Outbound;
-  /** One of the two streams has other tracks than before. */
+  /** Called when one of the two streams has other tracks than before. */
   readonly onStream: (stream: MediaTracks) => void;
 }
 
 const isLive = (track: MediaTrack | null) => track?.readyState === 'live';
 
-/** The browser then asks for a new agreement. */
+/** Allows sending on a line; the browser then asks for a new negotiation. */
 function allowSend(line: Transceiver): void {
   if (line.direction !== 'sendrecv' && line.direction !== 'sendonly') line.direction = 'sendrecv';
 }
 
-/** What goes to one participant and comes from them, each track on the line and the stream where it belongs. */
+/** The media sent to one participant and received from them: puts each track on its line and into its stream. */
 export class PeerMedia {
-  /** Their voice and camera, and the sound of what they share. */
+  /** The participant's voice and camera, and the sound of their shared screen. */
   readonly stream = mediaStreams.create();
   readonly screenStream = mediaStreams.create();
 
@@ -52,12 +52,12 @@ export class PeerMedia {
     if (!options.isPolite) this.layOutLines();
   }
 
-  /** Puts on the slot's line what this device has for it now. */
+  /** Puts this device's current track for the slot on the slot's line. */
   async send(slot: Slot): Promise<void> {
     const line = this.lines.get(slot);
     const track = this.trackFor(slot);
     if (line) {
-      // Before the first picture: a change of what it may take would make the browser begin it anew.
+      // Limited before the first picture, as a later change would make the browser start the video again.
       await this.limit(slot, track);
       await this.connection.whileOpen(line.sender.replaceTrack(track));
     } else {
@@ -68,7 +68,7 @@ export class PeerMedia {
     }
   }
 
-  /** Keeps what the slot sends within its share of the line. */
+  /** Keeps the slot within its share of the bandwidth. */
   async limit(slot: Slot, track = this.lines.get(slot)?.sender.track): Promise<void> {
     const sender = this.lines.get(slot)?.sender;
     if (!sender || !track || slot === 'mic') return;
@@ -81,7 +81,7 @@ export class PeerMedia {
     );
   }
 
-  /** Takes the lines of the other end's offer into use, so that the answer allows to send on them. */
+  /** Binds the lines of the other end's offer to slots, so that the answer allows sending on them. */
   bind(isFirstOffer: boolean): void {
     const sdp = this.connection.remoteDescription?.sdp;
     if (!sdp) return;
@@ -102,7 +102,7 @@ export class PeerMedia {
     if (plan.length > 0) this.place([...this.stream.getVideoTracks(), ...this.screenStream.getVideoTracks()]);
   }
 
-  /** Puts on the lines what they don't carry yet. */
+  /** Sends the tracks that aren't on their lines yet. */
   async sendWaiting(): Promise<void> {
     const waiting = SLOTS.filter(
       (slot) => this.trackFor(slot) !== (this.lines.get(slot)?.sender.track ?? null),
@@ -110,7 +110,7 @@ export class PeerMedia {
     await Promise.all(waiting.map((slot) => this.send(slot)));
   }
 
-  /** True when the other end hasn't agreed to get something that is ready to be sent; it is asked to, again. */
+  /** True when the other end hasn't agreed to receive a track that is ready; it will be offered again. */
   findUnsent(): boolean {
     const unsent = [...this.lines.values()].filter(
       ({ sender, currentDirection }) =>
@@ -127,7 +127,7 @@ export class PeerMedia {
     }
   }
 
-  /** Of the camera's line alone, which a shared screen doesn't blur; empty when it can't be told. */
+  /** Statistics of the camera's line only, so that a shared screen doesn't distort them; empty when there are none. */
   async cameraStats(): Promise<Partial<StatsSample>> {
     const line = this.lines.get('camera');
     if (!line) return {};
@@ -148,14 +148,14 @@ export class PeerMedia {
     return supportsTwoVideo(this.options.getProtocol());
   }
 
-  /** An older client has one line for pictures, where a screen goes before a camera. */
+  /** An older client has a single line for video, on which a screen comes before a camera. */
   private trackFor(slot: Slot): MediaTrack | null {
     const outbound = this.options.getOutbound();
     if (this.isTwoVideo || slot === 'mic' || slot === 'screenAudio') return outbound[slot];
     return slot === 'camera' ? (outbound.screen ?? outbound.camera) : null;
   }
 
-  /** In the order in which the other end takes them into use. */
+  /** Adds the lines in the order in which the other end binds them. */
   private layOutLines(): void {
     for (const slot of SLOTS) {
       const track = this.trackFor(slot);
@@ -184,7 +184,7 @@ export class PeerMedia {
     changed.forEach(this.options.onStream);
   }
 
-  /** On a line that has no slot, the second picture is taken for the screen. */
+  /** On a line without a slot, the second video counts as the screen. */
   private isScreen(track: MediaTrack): boolean {
     if (track.kind !== 'video') return false;
     const slot = this.slotOf(track);

@@ -1,14 +1,14 @@
-// Every client announces a whole number when it joins a room. What two of them do with one another follows from
-// the number that the other one announced; none counts as 0.
+// Every client announces its protocol version when it joins a room. How two clients treat one another depends on the
+// version that the other one has announced; without one it counts as 0.
 
-/** What this client announces. */
+/** The version that this client announces. */
 export const MESH_PROTOCOL = 5;
 
-/** From here on the two ids tell who is polite, before that the order of joining. */
+/** From this version on, the two ids tell which side is polite; before, the order of joining. */
 export const POLITE_IDPAIR_MIN_PROTOCOL = 2;
-/** From here on camera and screen are sent side by side, before that the screen takes the camera's place. */
+/** From this version on, camera and screen are sent side by side; before, the screen takes the camera's place. */
 const TWO_VIDEO_MIN_PROTOCOL = 4;
-/** From here on the media lines of every offer are taken into use, before that only those of the first. */
+/** From this version on, the media lines of every offer are bound to slots; before, only those of the first. */
 export const BIND_MIN_PROTOCOL = 5;
 
 export const supportsTwoVideo = (protocol: number | undefined): boolean =>

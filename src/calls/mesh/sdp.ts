@@ -34,5 +34,5 @@ export const midsInOrder = (sdp: string, kind: 'audio' | 'video'): string[] =>
     .filter((section) => section.startsWith(`${kind} `))
     .flatMap((section) => /^a=mid:(.*)/m.exec(section)?.[1]?.trim() ?? []);
 
-/** The same description from a device that doesn't say which stream each medium will come in. */
+/** The description without its media sources (SSRCs), as from a device that doesn't announce them. */
 export const withoutSources = (sdp: string): string => sdp.replace(/^a=ssrc.*\r\n/gm, '');

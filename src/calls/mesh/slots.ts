@@ -18,10 +18,10 @@ export interface OfferLayout {
   readonly peerProtocol: number | undefined;
 }
 
-/** With more lines of one kind than this, their order says nothing. */
+/** With more lines of one kind than this, their order doesn't tell which is which. */
 const KNOWN_LINES = 2;
 
-/** Which lines of an offer the slots without one take, by the order in which every client lays them out. */
+/** The lines of an offer for the slots that have none yet, by the order in which every client adds its lines. */
 export function planSlotBinds(layout: OfferLayout): SlotBind[] {
   const { audioMids, videoMids, isBound, isFirstOffer, peerProtocol = 0 } = layout;
   if (!isFirstOffer && peerProtocol < BIND_MIN_PROTOCOL) return [];

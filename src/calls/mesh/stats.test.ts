@@ -7,7 +7,7 @@ const pair = { type: 'candidate-pair', nominated: true, state: 'succeeded' };
 const inbound = { type: 'inbound-rtp', kind: 'video' };
 const outbound = { type: 'outbound-rtp', kind: 'video' };
 
-test('a report is told in one sample, where the last that knows a figure decides', () => {
+test('a report becomes one sample, in which the last known value of a field counts', () => {
   const sample = parseStatsReport(
     report(
       { ...pair, currentRoundTripTime: 0.02, availableOutgoingBitrate: 100 },
@@ -37,7 +37,7 @@ test('a report is told in one sample, where the last that knows a figure decides
   });
 });
 
-test('what nobody tells stays empty', () => {
+test('missing values stay empty', () => {
   const nothing = {
     ...{ rtt: null, availableOutgoingBitrate: null, packetsLost: 0, packetsReceived: 0, bytesReceived: 0 },
     ...{ inboundVideoCodec: null, powerEfficientDecoder: null, outboundVideoCodec: null },
@@ -54,6 +54,6 @@ test.each([
   [undefined, 10, 'poor'],
   [299, 4, 'ok'],
   [300, 0, 'poor'],
-])('a way of %s ms that loses %s %% is %s', (rtt, loss, quality) => {
+])('a round trip of %s ms with %s %% loss is %s', (rtt, loss, quality) => {
   expect(rateQuality(rtt, loss)).toBe(quality);
 });

@@ -1,14 +1,14 @@
 import type { StatsReport } from '../../platform/webrtc';
 
-/** How the connection to one other participant does. */
+/** Statistics of the connection to one other participant. */
 export interface StatsSample {
-  /** The way there and back, in whole milliseconds. */
+  /** Round-trip time in whole milliseconds. */
   readonly rtt: number | null;
   readonly packetsLost: number;
   readonly packetsReceived: number;
   readonly bytesReceived: number;
   readonly targetBitrate: number | null;
-  /** What keeps the outgoing picture from being better, in the browser's words. */
+  /** What limits the quality of the outgoing video, as the browser names it. */
   readonly qualityLimitationReason: string | null;
   readonly availableOutgoingBitrate: number | null;
   /** Such as H264. */
@@ -82,7 +82,7 @@ export const emptyStatsSample = (): StatsSample => parseStatsReport(new Map());
 
 export type Quality = 'good' | 'ok' | 'poor';
 
-/** By the way there and back in milliseconds, and the share of lost packets in percent. */
+/** Rates a connection by its round-trip time in ms and its lost packets in percent. */
 export function rateQuality(rtt?: number | null, loss?: number | null): Quality {
   if (rtt == null && loss == null) return 'ok';
   const isBelow = (time: number, share: number) => (rtt ?? 0) < time && (loss ?? 0) < share;

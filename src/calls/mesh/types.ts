@@ -9,20 +9,20 @@ export interface RoomLine {
   send(frame: Frame): void;
 }
 
-/** What somebody in a call sends, as they announce it. */
+/** What a participant sends, as they announce it. */
 export interface PeerMediaState {
   readonly videoOn: boolean;
   readonly micOn: boolean;
   readonly cameraOn: boolean;
-  /** Null while they share nothing; what else it holds is a matter of the clients that share. */
+  /** Null while they share nothing. The clients that share define what else it contains. */
   readonly sharing: unknown;
 }
 
 export interface JoinedPeer {
   readonly name: string;
-  /** False for who was in the room before this client. */
+  /** False for a participant who was in the room before this client. */
   readonly isNew: boolean;
-  /** The same over all connections of one participant. */
+  /** Stays the same when the participant reconnects. */
   readonly clientId?: string | undefined;
   readonly protocol?: number | undefined;
   readonly userId?: string | undefined;
@@ -32,29 +32,29 @@ export type ConnectionState = PeerConnection['connectionState'];
 
 /** What the mesh tells about the others in the room, each by the id of their connection to it. */
 export interface MeshCallbacks {
-  /** Also for somebody known whose connection was made anew; "new" follows as its state. */
+  /** Also called for a known participant whose connection was made again; the state "new" follows. */
   onPeerJoined(peerId: string, peer: JoinedPeer): void;
   onPeerLeft(peerId: string, name: string): void;
   /**
-   * Somebody is gone and may come back, under another id: the room said so ("restart"), or they were missing when
-   * this client came back itself ("absent"). `onPeerLeft` follows once the room gives them up.
+   * A participant was disconnected and may come back under another id: the room said so ("restart"), or they were
+   * missing when this client reconnected itself ("absent"). `onPeerLeft` follows once the room gives them up.
    */
   onPeerReconnecting(peerId: string, reason: 'absent' | 'restart', name: string): void;
   onPeerConnectionState(peerId: string, state: ConnectionState): void;
   onPeerState(peerId: string, state: PeerMediaState): void;
   /**
-   * Their voice and camera. Comes again, with the same stream, whenever its tracks change. The tracks are there before
-   * anything is sent on them; `onPeerState` tells what is.
+   * Their voice and camera. Called again, with the same stream, whenever its tracks change. The tracks exist before
+   * anything is sent on them; `onPeerState` tells what is sent.
    */
   onRemoteStream(peerId: string, stream: MediaTracks): void;
-  /** Their shared screen, likewise. */
+  /** Their shared screen, in the same way. */
   onRemoteScreenStream(peerId: string, stream: MediaTracks): void;
   /** Nobody sends on this stream any more. */
   onReleaseStream(stream: MediaTracks): void;
   /** The room refused the join. */
   onRejected(reason: string): void;
 
-  // The phone takes no part in these.
+  // The phone doesn't use the callbacks from here on.
   onSelfId?(selfId: string): void;
   onChat?(message: { from: string; name: string; text: string; ts: number }): void;
   onPeerTyping?(peerId: string, name: string, isTyping: boolean): void;
@@ -64,7 +64,7 @@ export interface MeshCallbacks {
   onControlGrant?(peerId: string, name: string): void;
   onControlRevoke?(peerId: string, name: string): void;
   onControlDeny?(peerId: string, name: string, reason?: 'not-allowed'): void;
-  /** Nothing here checks that control was granted. */
+  /** The mesh doesn't check whether control was granted. */
   onControlInput?(peerId: string, message: unknown): void;
 }
 
@@ -77,17 +77,19 @@ export interface MeshOptions {
 export interface Mesh {
   /** The microphone, and a camera if there is one, for connections that are made from now on. */
   setLocalStream(stream: MediaTracks | null): void;
-  /** This and the next resolve when everybody is sent the track, or has gone; they never reject. */
+  /** `setMicTrack` and `setOutboundVideo` resolve when everybody is sent the track, or has gone; they never reject. */
   setMicTrack(track: MediaTrack | null): Promise<void>;
   setOutboundVideo(track: MediaTrack | null): Promise<void>;
   /** Tells the room now, and everybody who comes later. */
   sendState(state: PeerMediaState): void;
   collectStats(): Promise<ReadonlyMap<string, StatsSample>>;
-  /** Ends every connection. The tracks of this device and the line to the room stay the caller's. */
+  /** Ends every connection. This device's tracks and the socket to the room still belong to the caller. */
   close(): void;
 }
 
-/** The caller joins the room itself, whenever the line opens. ICE servers are read at each connection. */
+/**
+ * The caller has to join the room itself, whenever the socket opens. The ICE servers are read for each new connection.
+ */
 export type MeshOpener = (
   line: RoomLine,
   getIceServers: () => readonly IceServer[],

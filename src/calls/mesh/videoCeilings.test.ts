@@ -16,7 +16,7 @@ test.each([
   [3, 400_000, 2],
   [5, 240_000, 2],
   [9, 200_000, 2],
-])('a camera shares its line among %i others', (peerCount, maxBitrate, scaleResolutionDownBy) => {
+])('a camera shares its bandwidth among %i others', (peerCount, maxBitrate, scaleResolutionDownBy) => {
   const camera = { isScreen: false, peerCount, cameraCeilingBps: CAMERA };
   expect(computeVideoEncoding({ ...camera, screenDims: null })).toEqual({
     maxBitrate,
@@ -58,7 +58,7 @@ test('a shared screen stays sharp, and readable for many', () => {
   expect(computeVideoEncoding({ ...screen, peerCount: 8 }).maxBitrate).toBe(600_000);
 });
 
-test('a sender takes over what was decided, and a broken one is left as it is', async () => {
+test('a sender gets the computed limits, and one that refuses them keeps its own', async () => {
   let held: object = { transactionId: '1', encodings: [] };
   const sender = {
     getParameters: () => held,

@@ -1,4 +1,4 @@
-// How much of the line each picture that leaves this device may take.
+// The bandwidth that each video sent by this device may take.
 import type { TrackSender } from '../../platform/webrtc';
 
 export interface ScreenDims {
@@ -15,7 +15,7 @@ export interface VideoEncoding {
 
 export const MOBILE_CAMERA_CEILING_BPS = 1_200_000;
 
-/** What a shared screen takes at 30 frames a second, by its height. */
+/** The most that a shared screen takes at 30 frames a second, by its height: lines, then bits a second. */
 const SCREEN_CEILINGS = [
   [720, 2_500_000],
   [1080, 4_000_000],
@@ -43,7 +43,7 @@ const cameraScaleForPeers = (peers: number): number => (peers <= 1 ? 1 : peers =
 export interface EncodingNeeds {
   /** Whether this very sender carries the screen. */
   readonly isScreen: boolean;
-  /** Null while this device shares none. */
+  /** Null while this device shares no screen. */
   readonly screenDims: ScreenDims | null;
   readonly peerCount: number;
   readonly cameraCeilingBps?: number | undefined;
@@ -74,7 +74,7 @@ export function computeVideoEncoding(needs: EncodingNeeds): VideoEncoding {
   };
 }
 
-/** A sender that can't take it keeps what it had. */
+/** A sender that refuses the change keeps its old encoding. */
 async function changeEncoding(
   sender: TrackSender,
   encoding: RTCRtpEncodingParameters,

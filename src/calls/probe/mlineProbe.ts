@@ -1,5 +1,5 @@
-// Tries out how this browser ties the lines of a call to what is sent on them, as both ends come and share in
-// different orders. It takes about a minute, and reports to the person who asked and to the log.
+// Tries out how this browser binds the media lines of a call to senders, when both ends join and share in different
+// orders. It takes about a minute, and reports to the person who started it and to the log.
 import { log as platformLog } from '../../platform/log';
 import { type MediaTrack, mediaStreams } from '../../platform/mediaStreams';
 import { ProbePeer } from './probePeer';
@@ -34,7 +34,7 @@ async function initProbeMedia(say: Say): Promise<Media> {
   return media;
 }
 
-/** Gives the camera and the microphone back, which all runs until then share. */
+/** Releases the camera and the microphone, which all runs share until then. */
 export function releaseProbeMedia(): void {
   media?.audio.stop();
   media?.video.stop();

@@ -10,11 +10,11 @@ import { createOpQueue, type OpQueue } from '../../vocabulary/opQueue';
 import { midsInOrder } from '../mesh/sdp';
 
 export interface ProbePeerOptions {
-  /** Which lines there are before anything is agreed on. */
+  /** The media lines that exist before the first offer. */
   readonly layout?: 'full' | 'oneVideo' | 'bare';
-  /** Takes the lines of remote offers into use, and leaves the first offer to the other end when polite. */
+  /** Binds the lines of remote offers to slots. A polite end then leaves the first offer to the other one. */
   readonly bind?: boolean;
-  /** Otherwise only those of the first offer. */
+  /** False: only the lines of the first offer are bound. */
   readonly peerIsV5?: boolean;
   readonly camAtJoin?: MediaTrack;
   readonly screenAtJoin?: MediaTrack;
@@ -37,8 +37,8 @@ interface Landing {
 }
 
 /**
- * One end of a local call that keeps a record of how the browser ties lines to senders. It follows the rules of the
- * mesh, in a form that can also run without the binding that those rules add.
+ * One end of a local call that records how the browser binds media lines to senders. It follows the rules of the mesh,
+ * but can also run without their binding of lines to slots.
  */
 export class ProbePeer {
   readonly pc = connectPeer([]);
@@ -114,7 +114,7 @@ export class ProbePeer {
     });
   }
 
-  /** On a line that the other end hasn't seen yet. */
+  /** Sends the screen on a new line, which the other end hasn't seen yet. */
   addScreen(track: MediaTrack): Promise<void> {
     return this.run(() => {
       this.senders.screenSender = this.pc.addTransceiver(track, { direction: 'sendrecv' }).sender;
@@ -262,7 +262,7 @@ export class ProbePeer {
     if (line && line.direction !== 'sendrecv' && line.direction !== 'sendonly') line.direction = 'sendrecv';
   }
 
-  /** Whose line a received track came on. */
+  /** The slot on whose line a received track came. */
   private slotOf(track: MediaTrack): ProbeSlot | undefined {
     return SLOTS.find((slot) => this.lineOf(this.senders[slot])?.receiver.track === track);
   }

@@ -7,7 +7,7 @@ type Log = (line: string) => void;
 export const sleep = (ms: number): Promise<void> =>
   new Promise((over) => void systemClock.setTimer(ms, over));
 
-/** False when the time was up first. */
+/** Returns false when the time is up first. */
 async function until(isDone: () => boolean | Promise<boolean>, everyMs: number, mostMs: number) {
   const end = systemClock.monotonic() + mostMs;
   while (systemClock.monotonic() < end) {
@@ -19,14 +19,14 @@ async function until(isDone: () => boolean | Promise<boolean>, everyMs: number, 
 
 const hasOffer = ({ outbox }: ProbePeer) => outbox.some(({ type }) => type === 'offer');
 
-/** Tells whether there was anything to hand over. */
+/** Returns whether there was anything to hand over. */
 function handOver(from: ProbePeer, to: ProbePeer): boolean {
   const messages = from.outbox.splice(0);
   for (const message of messages) to.handle(message);
   return messages.length > 0;
 }
 
-/** Until both have nothing more to say. */
+/** Hands messages over until neither end has any more. */
 export async function settleAll(a: ProbePeer, b: ProbePeer, log: Log): Promise<boolean> {
   const isQuiet = () => a.outbox.length + b.outbox.length === 0;
   const settled = await until(
@@ -61,7 +61,7 @@ export async function waitConnected(a: ProbePeer, b: ProbePeer, log: Log): Promi
   return connected;
 }
 
-/** Lets both offer before either hears of it; A, the polite one, hears first. */
+/** Lets both ends make an offer before either receives one. A, the polite one, receives first. */
 export async function crossOffers(a: ProbePeer, b: ProbePeer): Promise<boolean> {
   const crossed = await until(() => hasOffer(a) && hasOffer(b), 20, 5000);
   handOver(b, a);

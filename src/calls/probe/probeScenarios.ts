@@ -6,12 +6,12 @@ interface Stage {
   /** The polite end. */
   readonly a: ProbePeer;
   readonly b: ProbePeer;
-  /** Stands for every camera and screen. */
+  /** The one track that is sent for every camera and screen. */
   readonly video: MediaTrack;
   readonly log: (line: string) => void;
 }
 
-/** What the log keeps beside the verdict. */
+/** The verdict, and details for the log. */
 export interface Findings {
   readonly verdict: string;
   readonly afterJoin?: object;

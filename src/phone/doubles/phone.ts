@@ -27,17 +27,17 @@ export const createDisk = (token: string | null = 'secret', serverUrl = HOME) =>
 export type Disk = ReturnType<typeof createDisk>;
 
 export interface TestPhoneOptions {
-  /** What an earlier phone has left, or nothing but a session. */
+  /** What an earlier phone has stored; by default only a session. */
   readonly disk?: Disk;
   /** The address that opened the app. */
   readonly opened?: string | null;
-  /** One that several phones share. */
+  /** A clock that several phones share. */
   readonly clock?: FakeClock;
   readonly hosts?: Partial<PhoneHosts>;
   readonly auth?: Partial<AuthApi>;
 }
 
-/** The whole phone as the app makes it, with time and the server in the hands of the test. */
+/** The whole phone as the app makes it, with the time and the server controlled by the test. */
 export async function startTestPhone({
   disk = createDisk(),
   opened = null,
@@ -87,18 +87,18 @@ export async function startTestPhone({
     sockets,
     openUrl: urls.call,
     stop,
-    /** What comes from the server. */
+    /** Delivers frames from the server. */
     deliver(...frames: readonly TestFrame[]) {
       for (const frame of frames) server().deliver(frame);
     },
-    /** The server takes the newest connection, and the account with it. */
+    /** Accepts the newest connection, and signs the account in on it. */
     async signIn(features: object = {}) {
       server().accept();
       server().deliver({ type: 'pong' });
       await clock.advance(0);
       server().deliver({ type: 'auth-ok', self: { id: 'me', displayName: 'Me' }, sessionId: 's', features });
     },
-    /** The frames of one type since the last look, without it. */
+    /** Returns the frames of one type sent since it was last asked, without the type. */
     take(wanted: string) {
       const { sent, frames } = server();
       const found = frames.filter(({ type }) => type === wanted);

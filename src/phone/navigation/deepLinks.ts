@@ -1,4 +1,4 @@
-// Takes the person where a tapped notification points, as soon as they are signed in.
+// Opens what a tapped notification is about, as soon as the person is signed in.
 import { type NotificationTag, parseNotificationTag } from '../../account/notices/notificationTags';
 import type { TapStore } from '../../account/notices/tapStore';
 import { timePlaceOf } from '../../time/timeTaps';
@@ -15,7 +15,7 @@ interface DeepLinkHost {
 interface Awaited {
   readonly communityId: string;
   readonly step: () => Step;
-  /** It would take the person out of a conversation. */
+  /** The step would close an open conversation. */
   readonly leavesThread: boolean;
 }
 
@@ -23,7 +23,7 @@ export function createDeepLinks({ taps, gateway, navigation }: DeepLinkHost) {
   const { lead } = navigation;
   let signedIn = false;
   let tapSeq = 0;
-  /** Waits until its community is known. */
+  /** A step that waits until its community is loaded. */
   let awaited: Awaited | null = null;
 
   const showAwaited = () => {
@@ -63,14 +63,14 @@ export function createDeepLinks({ taps, gateway, navigation }: DeepLinkHost) {
         return showOnceKnown({ communityId, step, leavesThread: true });
       }
       default:
-        // Every tag that can be read leads somewhere.
+        // Every valid tag is handled above, and the types prove it.
         target satisfies null;
     }
   };
 
   const route = () => {
     const tap = taps.takeNotificationTapWithIntent();
-    // What somebody tapped who has signed out is nobody else's business.
+    // What a person has tapped who signed out since must not open anything for the next one.
     if (tap && signedIn) openTag(tap.tag, tap.intent);
   };
 
@@ -79,7 +79,7 @@ export function createDeepLinks({ taps, gateway, navigation }: DeepLinkHost) {
     services: [
       () => taps.onNotificationTap(route),
       () => gateway.subscribe(showAwaited),
-      // Whoever has gone on to a conversation meanwhile stays there.
+      // A person who has opened a conversation meanwhile stays there.
       () =>
         onThreadOpened(navigation, () => {
           if (awaited?.leavesThread) awaited = null;

@@ -16,11 +16,13 @@ import {
 } from './whereabouts';
 
 export interface Navigation extends Readable<Whereabouts> {
-  /** `go(openThread(…))`, `go(closeThread)` and so on. */
+  /** Takes a step, such as `go(openThread(…))` or `go(closeThread)`. */
   go(step: Step): void;
-  /** The same for somebody who is led there from outside: whatever lies over the screens closes first. */
+  /**
+   * Takes a step that comes from outside the screens, such as a tapped notification: whatever covers them closes first.
+   */
   lead(step: Step): void;
-  /** Called before the person is led elsewhere. */
+  /** Calls the listener before each `lead`. */
   onLead(listener: () => void): () => void;
 }
 
@@ -42,7 +44,7 @@ export function createNavigation(): Navigation {
 
 type Known = Pick<MobileGateway, 'communities' | 'features' | 'search' | 'subscribe'>;
 
-/** Leads the person away from what the account no longer has. */
+/** Closes screens of communities and features that the account no longer has. */
 export const keepToAccount = ({ go }: Navigation, gateway: Known): (() => void) =>
   gateway.subscribe(() => {
     if (gateway.communities.isLoaded) go(settleCommunities(gateway.communities.all));
@@ -71,7 +73,7 @@ function isHeld(place: Place, lists: Lists): boolean {
   }
 }
 
-/** What is told to whoever was in a conversation that others have taken away. */
+/** The notice for a person whose open conversation was taken away by others. */
 function goneText(place: Place, friendName: string, { communities }: Lists): string {
   switch (place.kind) {
     case 'dm':
@@ -84,12 +86,13 @@ function goneText(place: Place, friendName: string, { communities }: Lists): str
   }
 }
 
-/** How long a conversation that the account doesn't have may take to come, once there is a connection. */
+/** How long an unknown conversation may take to be loaded, once there is a connection. */
 const THREAD_WAIT_MS = 10_000;
 
 /**
- * Closes a conversation for good that was there and is gone, or that never came. Should it come later, it would open
- * over whatever the person does by then. What was there was taken away by others, and the person is told so.
+ * Closes the open conversation for good when it has disappeared or never appears; one that came later would open over
+ * whatever the person does by then. A conversation that has disappeared was taken away by others, so the person is
+ * told.
  */
 export function leaveGoneThread(
   navigation: Navigation,
@@ -128,7 +131,10 @@ export function leaveGoneThread(
   };
 }
 
-/** Tells wherever somebody is that they are no longer in a community. In one of its channels they read so as it closes. */
+/**
+ * Tells the person that they are no longer in a community. If one of its channels is open, `leaveGoneThread` tells
+ * them.
+ */
 export function tellOfLostCommunities(
   { get }: Navigation,
   lists: Lists,
@@ -152,7 +158,7 @@ interface Notified {
   cancel(tag: NotificationTag): void;
 }
 
-/** The notifications of a conversation that others take away would lead nowhere, and go with it. */
+/** Removes the notifications of a conversation that others have taken away, as they would lead nowhere. */
 export function withdrawGone(lists: Lists, notified: Notified): () => void {
   let held: ReadonlySet<NotificationTag> = new Set();
   return lists.subscribe(() => {
@@ -169,7 +175,7 @@ export function withdrawGone(lists: Lists, notified: Notified): () => void {
   });
 }
 
-/** The next search starts without the hits of the last one. */
+/** Drops the hits of a search when it is closed, so that the next one starts empty. */
 export function clearClosedSearch(navigation: Navigation, { search }: Pick<Known, 'search'>): () => void {
   let wasOpen = navigation.get().searchOpen;
   return navigation.subscribe(() => {

@@ -32,7 +32,7 @@ test('a conversation takes the place of what was open, and closes without a trac
   expect(openCommunity('club')(opened)).toEqual({ ...AT_START, tab: 'home', homeCommunityId: 'club' });
 });
 
-test('whoever parts from somebody leaves their profile and their conversation, and no other', () => {
+test('parting from a person closes their profile and their conversation, and no other', () => {
   const place = { kind: 'dm', userId: 'ann' } as const;
   const looking = after(openThread(place), openProfile({ userId: 'ann', displayName: 'Ann' }));
   expect(partFrom('ann')(looking)).toEqual(AT_START);

@@ -26,18 +26,18 @@ export interface EventsSheetFocus {
 
 export interface Whereabouts {
   readonly tab: ShellTab;
-  /** Null for the oldest. */
+  /** Null stands for the oldest community. */
   readonly homeCommunityId: string | null;
   readonly searchOpen: boolean;
   /** A screen about a company's time, over the tabs and the search. */
   readonly time: TimePlace | null;
-  /** What the Friends tab was asked to open with; each asking has its own number. */
+  /** What the Friends tab should open with; `count` tells repeated requests apart. */
   readonly friendsAsked: { readonly to: 'answer' | 'add'; readonly count: number } | null;
   /** The conversation over the tabs. */
   readonly thread: ConversationPlace | null;
-  /** Rises each time that somebody is led to what is new in it, where it may be open further up. */
+  /** Rises with each request to show the newest messages of `thread`, which may be open further up already. */
   readonly newsAsked: number;
-  /** Over the conversation. */
+  /** The profile that is shown over the conversation. */
   readonly profile: ProfileTarget | null;
   readonly events: EventsSheetFocus | null;
   /** The person wants to join a community. */
@@ -59,7 +59,7 @@ export const AT_START: Whereabouts = {
   joining: false,
 };
 
-/** What notifications about the open conversation are called. */
+/** The tag of notifications about the open conversation. */
 export function threadTag({ thread }: Whereabouts): NotificationTag | null {
   switch (thread?.kind) {
     case 'dm':
@@ -83,13 +83,13 @@ export const selectCommunity =
   (homeCommunityId: string): Step =>
   (now) => ({ ...now, homeCommunityId });
 
-/** On the tabs, which may lie under something else. */
+/** Selects a community on the tabs, which may be covered by something else. */
 export const showCommunity =
   (communityId: string): Step =>
   (now) =>
     selectTab('home')({ ...now, homeCommunityId: communityId, searchOpen: false });
 
-/** Leads there, whatever lies over the tabs. */
+/** Shows a community, and closes whatever covers the tabs. */
 export const openCommunity =
   (communityId: string): Step =>
   (now) => ({ ...showCommunity(communityId)(now), time: null, thread: null, profile: null });
@@ -105,12 +105,12 @@ export const setSearch =
   (now) =>
     now.searchOpen === searchOpen ? now : { ...now, searchOpen };
 
-/** Exactly this conversation is open afterwards. */
+/** Opens a conversation in place of any other. */
 export const openThread =
   (thread: ConversationPlace): Step =>
   (now) => ({ ...now, thread, profile: null, friendsAsked: null });
 
-/** The same, with what is new there in view. */
+/** Opens a conversation and shows its newest messages. */
 export const openNews =
   (thread: ConversationPlace): Step =>
   (now) => ({ ...openThread(thread)(now), newsAsked: now.newsAsked + 1 });
@@ -118,8 +118,8 @@ export const openNews =
 export const closeThread: Step = (now) => (now.thread ? { ...now, thread: null } : now);
 
 /**
- * The open conversation is no more. The search closes with it, since its field would take the words that the
- * person is in the middle of.
+ * Closes a conversation that no longer exists. The search closes with it, as its field would receive what the person is
+ * typing.
  */
 export const dropThread: Step = (now) => ({ ...now, thread: null, searchOpen: false });
 
@@ -129,7 +129,10 @@ export const openProfile =
 
 export const closeProfile: Step = (now) => (now.profile ? { ...now, profile: null } : now);
 
-/** Whoever removes or blocks somebody leaves their conversation too, and need not be told that it is gone. */
+/**
+ * Closes the profile and the conversation of a person who was removed or blocked, so that no notice says that it is
+ * gone.
+ */
 export const partFrom =
   (userId: string): Step =>
   (now) => {
@@ -146,7 +149,7 @@ export const setJoining =
   (joining: boolean): Step =>
   (now) => ({ ...now, joining });
 
-/** Shows the requests that wait for an answer, or the way to add somebody. */
+/** Opens the Friends tab with the requests that wait for an answer, or with the way to add somebody. */
 export const openFriends =
   (to: 'answer' | 'add'): Step =>
   (now) => ({
@@ -156,7 +159,7 @@ export const openFriends =
     friendsAsked: { to, count: (now.friendsAsked?.count ?? 0) + 1 },
   });
 
-/** Lets go of communities that the account no longer has. */
+/** Closes the screens of communities that the account no longer has. */
 export const settleCommunities =
   (held: { has(communityId: string): boolean }): Step =>
   (now) => {
