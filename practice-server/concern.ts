@@ -26,10 +26,7 @@ export interface Concern {
   farewell?(client: Client, hub: Hub): void;
   /** Called about once a second; `since` is the time of the last call. */
   tick?(hub: Hub, since: number, now: number): void;
-  /**
-   * Whether an account may be in a room; `userId` is undefined without an account. Returns undefined for rooms of other
-   * concerns.
-   */
+  /** Whether an account, or a device without one, may be in a room; undefined for rooms of other concerns. */
   admits?(roomId: string, userId: string | undefined, hub: Hub): boolean | undefined;
   /** Called when somebody enters an empty room, and when the last one leaves it. */
   roomChanged?(roomId: string, isInUse: boolean, hub: Hub): void;

@@ -25,10 +25,7 @@ import { signalling } from './rooms/signalling';
 import { secretChats } from './secret/secretChats';
 import { timeConcerns } from './time/timeConcerns';
 
-/**
- * All features of the server, in the order in which they greet a new device: counts have to come after the lists they
- * belong to.
- */
+/** All features of the server, in the order in which they greet a new device: lists before their counts. */
 export const concerns: readonly Concern[] = [
   presence,
   friends,

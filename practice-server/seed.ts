@@ -30,10 +30,7 @@ export const addResident = (world: World, displayName: string): Account =>
     verified: true,
   });
 
-/**
- * Fills the server with people, conversations and communities for trying the app; returns how to sign in as each
- * person.
- */
+/** Fills the server with people, conversations and communities for trying the app; returns the people's sign-ins. */
 export function seed(world: World): { email: string; password: string }[] {
   const live = (displayName: string) => addResident(world, displayName);
   const [ada, ben, cleo, emil, noor] = [live('Ada'), live('Ben'), live('Cleo'), live('Emil'), live('Noor')];

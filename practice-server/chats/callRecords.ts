@@ -43,10 +43,7 @@ export const callsIn = part((_: World) => new Map<string, CallRecord>());
 const SETTLE_MS = 1000;
 const OUTCOMES: readonly CallEvent['outcome'][] = ['missed', 'declined', 'answered'];
 
-/**
- * Contains the room, as two people who call each other at once are in two rooms. Without a room it is the prefix of all
- * their keys.
- */
+/** Contains the room, as two people who call each other at once are in two. Without it, a prefix of all their keys. */
 export const directCallKey = (me: string, friend: string, roomId = ''): string =>
   `${dmKey(me, friend)}:${roomId}`;
 
@@ -59,10 +56,7 @@ export function callEvents(world: World, people: readonly string[], { from, unti
   );
 }
 
-/**
- * For an unanswered call the callee's report counts first: only that side knows whether the call was declined or never
- * seen.
- */
+/** For an unanswered call the callee's report counts first: only they know if it was declined or never seen. */
 function eventOf({ callerId, calleeId, kind, startedAt, reports, event }: CallRecord): CallEvent {
   const talked = [...reports.values()].filter(({ outcome }) => outcome === 'answered');
   const unanswered = (reports.get(calleeId) ?? reports.get(callerId))?.outcome ?? 'missed';

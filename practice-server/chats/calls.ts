@@ -88,10 +88,7 @@ function followCaller(call: CallRecord, passed: number, hub: Hub): void {
   hub.push([call.calleeId], cancelled(call));
 }
 
-/**
- * When two people call each other at once, the one who joins the friend's call no longer calls them, and neither has
- * missed a call.
- */
+/** After two calls at once, whoever joins the friend's call no longer calls them, and nobody has missed one. */
 function forgetCrossed(me: string, friend: string, hub: Hub): void {
   for (const call of callsIn(hub.world).values()) {
     if (call.ring !== 'on' || call.callerId !== me || call.calleeId !== friend) continue;

@@ -11,10 +11,7 @@ import type { Account } from '../people/accounts';
 /** One conversation as stored: whole texts, and how far each person has read. */
 export interface Thread {
   readonly messages: StoredMessage[];
-  /**
-   * `unseen` marks messages from before the person joined: they don't count as unread, but nobody is told that they
-   * were read.
-   */
+  /** `unseen`: messages from before the person joined, neither counted as unread nor shown to others as read. */
   readonly reads: Map<string, { upTo: number; at: number; unseen?: true }>;
 }
 

@@ -31,10 +31,7 @@ const seesEvent = ({ event, createdBy, invitees }: EventRecord, userId: string):
 const audienceOf = (community: CommunityRecord, record: EventRecord): string[] =>
   [...community.members.keys()].filter((id) => seesEvent(record, id));
 
-/**
- * The rooms of event calls, by room id. A call is live while somebody is in its room, as no frame reports joining or
- * leaving.
- */
+/** Rooms of event calls, by id. A call is live while somebody is in its room; no frame reports joining or leaving. */
 const roomsIn = part((_: World) => new Map<string, EventRoom>());
 
 interface EventRoom {
@@ -51,10 +48,7 @@ const ON_THE_WAY_MS = 10_000;
 const runningRoom = (eventId: string, hub: Hub): boolean =>
   [...roomsIn(hub.world).values()].some((room) => room.eventId === eventId && room.isInUse);
 
-/**
- * The room of an event's call. Each new call gets a new one: people who stayed in an earlier room are told that the
- * call has moved.
- */
+/** Each call of an event gets a new room: people who stayed in an earlier one are told that the call has moved. */
 function roomOf({ id: eventId, communityId }: CommunityEvent, hub: Hub): string {
   const rooms = roomsIn(hub.world);
   const [roomId, room] = [...rooms].find(([, { eventId: held }]) => held === eventId) ?? [newId()];

@@ -1,5 +1,4 @@
-// Checks where requests come from: the passwords of the accounts are public, so not every page and machine may use
-// everything.
+// Checks where requests come from: everybody knows the accounts' passwords, so not all pages and machines may ask.
 import type { IncomingHttpHeaders } from 'node:http';
 import { isLoopbackHost } from '../../src/vocabulary/server';
 
@@ -16,9 +15,7 @@ export function readerOf({ origin = '', host }: IncomingHttpHeaders): string | u
 
 const FORWARDED = /^(forwarded$|x-forwarded-)/;
 
-/**
- * Whether a request was made on this machine. One passed on by a proxy seems to be, but carries the proxy's headers.
- */
+/** Whether a request comes from this machine. One that a proxy passes on seems to, but carries the proxy's headers. */
 export const isFromHere = (address = '', headers: IncomingHttpHeaders): boolean =>
   isLoopbackHost(address.replace('::ffff:', '')) &&
   isLoopbackHost(hostnameOf(`http://${headers.host}`)) &&

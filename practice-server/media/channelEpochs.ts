@@ -40,10 +40,7 @@ function newEpoch(channelId: string, epoch: number): Epoch {
   return made;
 }
 
-/**
- * Whether new pictures can use the epoch: nobody who may have its key has left, and a connected device can pass the key
- * on.
- */
+/** Whether new pictures can use the epoch: nobody with its key has left, and a connected device can pass it on. */
 const serves = ({ kcv, members, lock }: Epoch, audience: readonly string[], hub: Hub): boolean =>
   !kcv ||
   ([...members].every((id) => audience.includes(id)) &&
@@ -64,10 +61,7 @@ export function currentEpoch({ names, audience }: Place, hub: Hub): Epoch {
 const wrapFor = ({ lock }: Epoch, { deviceKey }: Session): string | undefined =>
   deviceKey && lock.wraps.get(deviceKey.keyId);
 
-/**
- * The epoch for a device that is to encrypt a picture, with its wrapped key; without a key yet, with the devices for
- * which to make one.
- */
+/** The epoch for a device that encrypts a picture: with its wrapped key, or the devices for which to make one. */
 export function epochFor(epoch: Epoch, { session }: Client, hub: Hub) {
   const { channelId, kcv } = epoch;
   const about = { channelId, epoch: epoch.epoch };

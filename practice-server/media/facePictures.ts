@@ -15,7 +15,7 @@ const picturesIn = part((_: World) => new Map<string, Blob>());
 /** A picture that was uploaded for a person or a community, but isn't in use yet. */
 const broughtFor = part((_: object): { picture?: Blob } => ({}));
 
-/** Whether it begins as a WebP file does: "RIFF", a length, "WEBP". */
+/** Whether a picture begins as a WebP file does: "RIFF", a length, "WEBP". */
 async function isWebp(picture: Blob): Promise<boolean> {
   const start = Buffer.from(await picture.slice(0, 12).arrayBuffer()).toString('latin1');
   return start.startsWith('RIFF') && start.endsWith('WEBP');

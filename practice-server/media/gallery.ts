@@ -67,7 +67,7 @@ export const gallery: Concern = {
       const media = mediaIn(hub.world).get(mediaId);
       if (media?.ownerId !== from.account.id) return from.send(usage(from, hub));
       delete media.copy;
-      // A device that hasn't loaded it learns that it was deleted, and doesn't ask other devices to upload it again.
+      // Marked as deleted, so that devices that haven't loaded it don't ask others to upload it again.
       media.deletedAt = hub.world.now();
       from.send({ ...usage(from, hub), removed: mediaId });
     },

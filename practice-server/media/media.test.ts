@@ -190,7 +190,7 @@ test('a device that signs in later gets the key from another one, and nobody els
   const tablet = await join('ben');
   expect(await ben.next('device-key-added')).toMatchObject({ platform: 'android' });
   expect(await fetchMedia(tablet, mediaId)).toMatchObject({ reason: 'need-key' });
-  // Their own phone is asked, not the friend's.
+  // Ben's own phone is asked for the key, not Ada's.
   const { items } = await ben.next('media-key-needed');
   const [{ ownWrap, forKeyId }] = items;
   const wrap = rewrap(ownWrap, mediaId, ben.keyId, ben.secretKey, forKeyId, tablet.publicKey);

@@ -13,10 +13,7 @@ import type { Wanted } from './rerequests';
 
 /** The encrypted copy of a picture, video or file that the server keeps. */
 export interface Copy {
-  /**
-   * The id to which the encryption and the keys are bound: the media id, or a new one for a copy that was uploaded
-   * again later.
-   */
+  /** The id to which encryption and keys are bound: the media id, or a new one for a copy uploaded again later. */
   readonly id: string;
   readonly content: Blob;
   readonly until: number;

@@ -2,10 +2,7 @@ import { createHash } from 'node:crypto';
 import { createDecryptor } from '../../src/media/file/envelope';
 import type { UploadItem } from './mediaRecords';
 
-/**
- * Decrypts an upload that is bound to this id; undefined if the key doesn't open it, or the content isn't what was
- * announced.
- */
+/** Decrypts an upload bound to this id; undefined if the key is wrong or the content isn't what was announced. */
 export async function openCopy(
   content: Blob,
   id: string,

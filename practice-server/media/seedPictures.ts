@@ -23,8 +23,7 @@ function placeholder(): string {
 }
 
 /**
- * Adds a picture to an existing message. The server has its key, so that every device can open it without another one's
- * help.
+ * Adds a picture to an existing message. The server has its key, so every device can open it without another's help.
  */
 async function illustrate({ ref, thread, ...place }: Place, message: StoredMessage, hub: Hub): Promise<void> {
   const picture = new Uint8Array(png(W, H, (x, y) => frozenLake(x / W, y / H)));

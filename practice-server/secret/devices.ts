@@ -7,9 +7,7 @@ import { revoke, sessionsOf } from '../people/sessions';
 import { tell, tellAccount } from './dishonesty';
 import { currentOf, devicesOf, headOf, isListed, lineOf, secretsOf } from './secretRecords';
 
-/**
- * The secret-chat device that this connection has proved to be; empty if there is none, or if it is no longer listed.
- */
+/** The secret-chat device that this connection has proved to be; empty for none, or one no longer listed. */
 export const speaksAs = (client: Client): string => {
   const { sdId } = lineOf(client);
   return sdId && isListed(secretsOf(client.account), sdId) ? sdId : '';

@@ -30,10 +30,7 @@ function storeSeal(account: Account, sdId: string, seal: StoredSeal, hub: Hub): 
   if (client) tell(client, { type: 'secret-key-seals', seals: [seal] }, hub);
 }
 
-/**
- * The bundle published together with the key is kept beside a later one of the same device: other devices judge that
- * device by it.
- */
+/** Keeps the bundle published with the key beside a later one of the same device, as others judge the device by it. */
 function storeBundle({ bundles }: AccountSecrets, hkId: string, made: StoredBundle): void {
   const others = (bundles.get(hkId) ?? []).filter(
     (one) => one.madeBySdId !== made.madeBySdId || one.fromPublish !== made.fromPublish,

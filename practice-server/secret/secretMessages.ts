@@ -59,10 +59,7 @@ function placeOf(me: Account, messageId: string, hub: Hub): SecretPlace | null {
 
 const envelopeOf = (message: ChatMessage) => message.envelope as SecretEnvelope;
 
-/**
- * The envelope for one device: with its own wrapped keys only, and without a long ciphertext, which the device requests
- * separately.
- */
+/** The envelope for one device: only its own wrapped keys, and no long ciphertext, which it requests separately. */
 function envelopeFor(envelope: SecretEnvelope, client: Client) {
   const { header, ct, sig, wraps = [], hkWraps = [] } = envelope;
   const sdId = speaksAs(client);

@@ -79,7 +79,7 @@ const firstOfMonth = (year: number, months: number) => {
 const leaveKeys = (h: Hour) => `${h.lapse}${Number(h.extra)}${h.from}`;
 const payoutKeys = (h: Hour) => `${Number(!h.extra)}${leaveKeys(h)}`;
 
-/** Each year's hours left at its end by kind, and what is owed, reckoned one unit at a time. */
+/** Each year's hours left at its end by kind, and what is owed, calculated one unit at a time. */
 function plainly({ policy, years, unit }: History) {
   let hours: Hour[] = [];
   let owed = 0;
@@ -156,7 +156,7 @@ function plainly({ policy, years, unit }: History) {
 const sum = (lots: readonly CarriedLotBalance[], field: keyof CarriedLotBalance) =>
   lots.reduce((all, lot) => all + Number(lot[field]), 0);
 
-/** What went into the year is what came out of it and what is left. */
+/** Checks that all minutes of the year were taken, paid out, expired or are left. */
 function expectBalanced({ carried, year, totalRemainingMinutes, takenMinutes }: LeavePots) {
   const lots = carried?.lots ?? [];
   for (const lot of lots) {

@@ -61,9 +61,7 @@ export function tellLeave(company: CommunityRecord, request: StoredLeave, hub: H
   tellBalances(company, request.userId, request, hub);
 }
 
-/**
- * Sends the member's balance of each year that these days touch, and of the next ones: remaining leave is carried over.
- */
+/** Sends the member's balances of the years that these days touch, and of later ones, as leave is carried over. */
 export function tellBalances(company: CommunityRecord, userId: string, days: DaySpan, hub: Hub): void {
   const now = hub.world.now();
   const { today } = memberTime(company, userId, now);

@@ -57,8 +57,7 @@ export function potsOf(
 ): LeavePots {
   const { entitlementMinutes, statutoryMinutes, charges, payouts } = yearOf(year);
   const { carriedIn, notCarriedMinutes } = received(yearOf, year, policy, today);
-  // A lot that expires with the year counts as expired on the first day of the next year, so it isn't carried over
-  // again.
+  // A lot that expires with the year has expired on the first day of the next one, so it isn't carried over again.
   const day = earlierDay(today, firstOf(year + 1));
   const standing = carriedIn && asOf(carriedIn, year, policy, day);
   const options = { payouts, notCarriedMinutes, statutoryMinutes: statutoryMinutes ?? null };

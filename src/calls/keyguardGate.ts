@@ -8,10 +8,7 @@ import type * as phoneKeyguard from '../state/stores/keyguardBridge';
 
 /** Another call may follow the one that just ended; the lock screen doesn't flash up between them. */
 const RETURN_SETTLE_MS = 600;
-/**
- * When the lock state is read again after the app came to the front, in ms: the phone may report late that it was
- * unlocked.
- */
+/** Times in ms at which the lock state is read again: the phone may report late that it was unlocked. */
 const FOREGROUND_RECHECK_MS: readonly number[] = [250, 500, 750, 1000, 1500, 2000, 3000, 5000];
 
 /** "keep" leaves the app above the lock screen until `returnToLockScreen` runs. */

@@ -54,8 +54,7 @@ export function createRinging(parts: RingingParts) {
         ringer.addCallActionListener({
           onAnswer() {},
           onDecline() {},
-          // The ringer may start during a call: a push message came late, or is about a call that this phone has just
-          // declined.
+          // A push message may have come late, or for a call that this phone has just declined.
           onRingStart() {
             if (call.get().phase !== 'idle') ringer.cancelIncomingCallNotification();
           },

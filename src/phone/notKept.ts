@@ -9,10 +9,7 @@ const WHY: Readonly<Record<NotKept, string>> = {
   unwritable: 'What you write can’t be kept on this device right now.',
 };
 
-/**
- * Tells the person once when messages wait for the connection but can't be stored: they would be lost when the app
- * ends.
- */
+/** Tells the person once when messages wait for the connection and can't be stored: they would end with the app. */
 export function tellOfNotKept(
   notKept: Readable<NotKept | null>,
   connection: Readable<Pick<GatewayConnection, 'authed'>>,

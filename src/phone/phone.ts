@@ -89,7 +89,7 @@ export interface Phone {
   /** Short notices over the screen. */
   readonly notices: NoticeBoard;
   readonly prefs: Prefs;
-  /** How long the server keeps what each person sends. */
+  /** Each account's own choice of how long the server keeps what the person sends. */
   readonly retentionChoices: RetentionChoices;
   /** The unsent drafts of the composers. */
   readonly drafts: DraftStore;

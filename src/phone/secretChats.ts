@@ -29,8 +29,8 @@ export function createPhoneSecretChats(gateway: Gateway, parts: PhoneSecretChats
     // Not offered where the secure store ends with the page: the chats would be lost with their keys.
     ...createLateSecretChats(secureStoreLasts ? fetch : null),
     /**
-     * A new account needs no approval by another device; for any other one, a scanned sign-in code may bring the
-     * approval along.
+     * A new account can set up its secret chats without another device. For an existing one, a scanned sign-in code may
+     * also link this phone to them.
      */
     restore() {
       const arrival = parts.session.takeArrival();

@@ -1,5 +1,4 @@
-// Puts this phone's secret chats together. It is much code, so it is a chunk that is loaded when a server offers secret
-// chats.
+// Puts this phone's secret chats together. A large chunk, which is loaded when a server offers secret chats.
 import { cancelMessageNotification } from '../account/notices/notifications';
 import { sdmTag } from '../account/notices/notificationTags';
 import type { OutboxFiles } from '../account/outboxFiles';

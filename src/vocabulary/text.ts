@@ -4,7 +4,7 @@ import { plural } from './plural';
 const TEXT_COUNTER_WITHIN = 200;
 
 export interface TextBudget {
-  /** Of the trimmed text, which is what gets sent. */
+  /** The length of the trimmed text, which is what gets sent. */
   readonly length: number;
   readonly over: number;
   readonly showCounter: boolean;
@@ -49,9 +49,7 @@ export const UNSPACED_LETTERS = ['Han', 'Hira', 'Kana', 'Hang', 'Thai', 'Lao', '
   .map((script) => `\\p{scx=${script}}`)
   .join('');
 
-/**
- * Makes texts comparable in a search: "What’s new" equals "WHATS NEW", "café" equals "cafe", and "Işıl" equals "ısil".
- */
+/** Makes texts comparable in a search: "What’s new" equals "WHATS NEW", "café" "cafe", and "Işıl" "ısil". */
 export const fold = (text: string): string =>
   text
     .toLowerCase()
@@ -74,10 +72,7 @@ export const plainDigits = (text: string): string =>
 const BLANK = '[\\s\\u0085\\u115f\\u1160\\u2800\\u3164\\uffa0]';
 const GAP = new RegExp(`${BLANK}(?:\\p{Cf}*${BLANK})*`, 'gu');
 
-/**
- * Replaces line breaks and runs of spaces with one space, so that no part of the text can pass for a line by somebody
- * else.
- */
+/** Replaces line breaks and runs of spaces with one space, so that no part can pass for a line by somebody else. */
 export const oneLine = (text: string): string => text.replace(GAP, ' ');
 
 const isHighSurrogate = (unit: number) => unit >= 0xd800 && unit <= 0xdbff;

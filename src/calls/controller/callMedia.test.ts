@@ -1,4 +1,4 @@
-// What a phone sends into a call, and what it makes of the others.
+// What a phone sends into a call, and how it treats what the others send.
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { createFakeStream, createFakeTrack } from '../../platform/doubles/mediaStreams';
 import { callCamera } from '../../state/stores/callCamera';

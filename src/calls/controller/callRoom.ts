@@ -26,10 +26,7 @@ export interface RoomUser {
   show(fields: Partial<CallState>): void;
   onNoMicrophone(): void;
   onRejected(reason: string): void;
-  /**
-   * A peer was disconnected and may come back. "absent": this phone was disconnected too, and doesn't find the peer in
-   * the room.
-   */
+  /** A peer was disconnected and may come back; "absent": this phone was, too, and doesn't find them in the room. */
   onCutOff(peerId: string, userId: string | undefined, reason: 'absent' | 'restart'): void;
   onLeft(peerId: string): void;
 }

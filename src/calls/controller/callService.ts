@@ -20,13 +20,11 @@ export function callServiceTypes({
 interface CallServiceHosts {
   readonly serviceOwner: ServiceOwner;
   readonly foregroundService: ForegroundService;
-  /** Whom the call is with. */
+  /** The name of whoever or whatever the call is with. */
   readonly title: () => string | null;
 }
 
-/**
- * Runs the foreground service, without which a call loses the microphone and the camera when another app is in front.
- */
+/** Keeps the microphone and the camera available to a call while another app is in front. */
 export class CallService {
   private wanted: readonly Device[] = [];
   private shown = '';

@@ -2,9 +2,7 @@ import type { SecureStore } from '../../platform/secureStore';
 import { createStoreCell } from '../../state/storeCell';
 import { jsonObject } from '../../vocabulary/jsonObject';
 
-/**
- * When the last one-to-one call was connected. It is saved, as a person who restarts the app returns to the same call.
- */
+/** When the last one-to-one call was connected; saved, as a person who restarts the app returns to that call. */
 export class ConnectedSince {
   private readonly cell;
   private last: { readonly roomId: string; readonly at: number } | null = null;

@@ -10,10 +10,7 @@ export class Countdown {
     private readonly onOver: () => void,
   ) {}
 
-  /**
-   * Milliseconds since the start; 0 while it doesn't run. Either clock may have stood still or been set back, so the
-   * larger difference counts.
-   */
+  /** Milliseconds since the start. Either clock may have stood still or been set back, so the larger result counts. */
   get age(): number {
     if (!this.run) return 0;
     const { clock } = this;

@@ -35,9 +35,7 @@ export class CrossedCalls {
     return true;
   }
 
-  /**
-   * To be called when this phone's call is declined. Returns true when it has moved to the other person's room instead.
-   */
+  /** To be called when this phone's call is declined. Returns true when it has moved to their room instead. */
   goToTheirs(): boolean {
     const { crossing } = this;
     if (!crossing?.theirs || crossing.roomId !== this.call.log?.roomId) return false;

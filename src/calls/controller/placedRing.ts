@@ -1,5 +1,4 @@
-// Handles what the server says about a call that this phone has placed or just accepted, and about requests to call
-// back.
+// Handles what the server says about a call that this phone has placed or just accepted, and about calling back.
 import type { Gateway } from '../../gateway/gatewaySyncs';
 import { patch } from '../../state/store';
 import { RING_TIMEOUT_MS } from '../../vocabulary/limits';

@@ -60,10 +60,7 @@ export interface CallStart {
 /** How long a call that this phone has placed may ring. */
 const RING_OUT_MS = RING_TIMEOUT_MS + RING_OUT_GRACE_MS;
 
-/**
- * How long the room may stay empty after this phone has answered or joined a call; normally the others are found much
- * sooner.
- */
+/** How long a room may be empty after this phone has answered or joined; people are found much sooner. */
 const FOUND_BY_MS = 20_000;
 
 /** A person who leaves within this time was already hanging up, and hasn't noticed that somebody came. */
@@ -91,10 +88,7 @@ export class RunningCall {
   /** Runs while nobody else is in the room of a call that this phone has answered or joined. */
   private readonly empty: Countdown;
   private room: CallRoom | null = null;
-  /**
-   * A socket that is opened while a call rings, so that accepting it joins the room at once. Nothing is sent on it
-   * before.
-   */
+  /** Opened while a call rings, so that accepting it joins the room at once. Nothing is sent on it before. */
   private readyLine: SignalingClient | null = null;
   private started: CallStart | null = null;
   private liveLog: LiveCallLog | null = null;

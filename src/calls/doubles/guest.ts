@@ -34,10 +34,7 @@ const impatient = {
   setTimer: (ms: number, fn: () => void) => systemClock.setTimer(ms / 20, fn),
 };
 
-/**
- * A participant with a mesh of their own. Numbered signs (a picture or a tone) replace the microphone, the camera and
- * the screen.
- */
+/** A participant with a mesh, and with numbered pictures and tones in place of microphone, camera and screen. */
 export class Guest {
   private readonly tiles = new Map<string, Tile>();
   readonly presses: unknown[] = [];

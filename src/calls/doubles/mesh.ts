@@ -9,9 +9,7 @@ import type {
   RoomLine,
 } from '../mesh/types';
 
-/**
- * A mesh without connections. Participants come and go by the frames of the room, or when the test calls `callbacks`.
- */
+/** A mesh without connections. People come and go by frames of the room, or when the test calls `callbacks`. */
 export class FakeMesh implements Mesh {
   mic: MediaTrack | null = null;
   video: MediaTrack | null = null;

@@ -90,10 +90,7 @@ export class MeshConnection implements Mesh {
     return this.sendNow({ camera }, 'camera');
   }
 
-  /**
-   * The camera is sent again, too: beside a screen it gets less bandwidth, and an older client receives only one of
-   * them.
-   */
+  /** Sends the camera again, too: beside a screen it gets less bandwidth, and older clients get only one of them. */
   setScreenVideo(screen: MediaTrack | null, { h = 1080, fps = 30 }: Partial<ScreenDims> = {}): Promise<void> {
     return this.sendNow({ screen, screenDims: screen && { h, fps } }, 'screen', 'camera');
   }

@@ -146,8 +146,7 @@ export class PeerLink {
         ? await connection.createAnswer()
         : await connection.createOffer();
     const description = { type, sdp: enableOpusStereo(sdp ?? '') };
-    // Sent before it is applied here, which takes a while, so that the other end can begin. The candidates come later
-    // anyway.
+    // Sent before it is applied here, which takes a while: the other end can begin. The candidates come later anyway.
     this.sayDescription(description);
     await connection.setLocalDescription(description);
   }

@@ -87,9 +87,7 @@ export interface Mesh {
   close(): void;
 }
 
-/**
- * The caller has to join the room itself, whenever the socket opens. The ICE servers are read for each new connection.
- */
+/** The caller has to join the room itself, whenever the socket opens. ICE servers are read for each connection. */
 export type MeshOpener = (
   line: RoomLine,
   getIceServers: () => readonly IceServer[],

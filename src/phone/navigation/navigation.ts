@@ -18,9 +18,7 @@ import {
 export interface Navigation extends Readable<Whereabouts> {
   /** Takes a step, such as `go(openThread(…))` or `go(closeThread)`. */
   go(step: Step): void;
-  /**
-   * Takes a step that comes from outside the screens, such as a tapped notification: whatever covers them closes first.
-   */
+  /** Takes a step from outside the screens, such as a tapped notification: whatever covers them closes first. */
   lead(step: Step): void;
   /** Calls the listener before each `lead`. */
   onLead(listener: () => void): () => void;
@@ -131,10 +129,7 @@ export function leaveGoneThread(
   };
 }
 
-/**
- * Tells the person that they are no longer in a community. If one of its channels is open, `leaveGoneThread` tells
- * them.
- */
+/** Tells the person that they are no longer in a community, unless `leaveGoneThread` does so for an open channel. */
 export function tellOfLostCommunities(
   { get }: Navigation,
   lists: Lists,

@@ -117,10 +117,7 @@ export const openNews =
 
 export const closeThread: Step = (now) => (now.thread ? { ...now, thread: null } : now);
 
-/**
- * Closes a conversation that no longer exists. The search closes with it, as its field would receive what the person is
- * typing.
- */
+/** Closes a conversation that is gone, and the search, whose field would receive what the person is typing. */
 export const dropThread: Step = (now) => ({ ...now, thread: null, searchOpen: false });
 
 export const openProfile =
@@ -129,10 +126,7 @@ export const openProfile =
 
 export const closeProfile: Step = (now) => (now.profile ? { ...now, profile: null } : now);
 
-/**
- * Closes the profile and the conversation of a person who was removed or blocked, so that no notice says that it is
- * gone.
- */
+/** Closes the profile and conversation of a person who was removed or blocked, so that no notice says it is gone. */
 export const partFrom =
   (userId: string): Step =>
   (now) => {

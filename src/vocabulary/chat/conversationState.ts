@@ -26,7 +26,7 @@ export function clampMentionUnread(unread: CountMap, mentions: CountMap): CountM
 const names = (mentions: readonly Mention[] | undefined, userId: string): boolean =>
   mentions?.some((m) => m.kind !== 'bot' && m.userId === userId) ?? false;
 
-/** A reply to my message counts as a mention too. */
+/** A reply to the person's own message counts as a mention, too. */
 export const isMentionOf = (
   message: Pick<ChatMessage, 'fromUserId' | 'mentions' | 'replyTo'>,
   myId: string | undefined,
@@ -94,10 +94,7 @@ export function applyPinnedDelta(
   );
 }
 
-/**
- * `loaded` is the message with its new pin. Without it, the list stays as it is until the server sends the whole list
- * again.
- */
+/** `loaded` is the message with its new pin. Without it, the list stays as it is until the server sends it again. */
 export function applyPinsListDelta(
   pins: readonly ChatMessage[],
   messageId: string,
@@ -119,10 +116,7 @@ interface PeekAnswer {
   readonly lockedUntil?: number;
 }
 
-/**
- * Drops the cached previews of invites to a community that the account has lost: a removed member may be locked out,
- * and the preview would still offer to join.
- */
+/** Drops cached previews of invites to a lost community: they don't know that a removed member is locked out. */
 export const withoutMemberPreviews = <P extends PeekAnswer>(
   previews: ReadonlyMap<string, P>,
   isLost: (communityId: string) => boolean,

@@ -86,9 +86,7 @@ function join<M extends Dated>(
   return { messages: isSame ? window : messages, gone: missing.filter((m) => !stays.has(m)) };
 }
 
-/**
- * The `ts` after which messages may be missing between the loaded window and the newest page; undefined without a gap.
- */
+/** The `ts` after which messages may be missing between the loaded window and the newest page; undefined if none. */
 export function gapCut(
   loaded: readonly Dated[],
   page: HistoryPage<Dated>,

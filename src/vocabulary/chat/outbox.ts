@@ -6,9 +6,7 @@ export interface Frame {
   readonly [field: string]: unknown;
 }
 
-/**
- * A frame that waits until the connection is authenticated again, or a message that the server hasn't confirmed yet.
- */
+/** A frame that waits until the connection is authenticated, or a message that the server hasn't confirmed yet. */
 export interface OutboxEntry {
   readonly msg: Frame;
   readonly queuedAt: number;

@@ -11,9 +11,7 @@ export const LIVE_WAIT_MS = 10_000;
 /** A message without an answer has failed after this long; time offline doesn't count. */
 export const DM_ACK_TIMEOUT_MS = 15_000;
 export const DM_ACK_SWEEP_MS = 5000;
-/**
- * Timeout for finding out from the history whether a message has arrived. A silent connection is replaced before that.
- */
+/** Timeout for finding out from the history whether a message arrived. A silent connection is replaced earlier. */
 export const SEND_SEARCH_TIMEOUT_MS = 60_000;
 const ROSTER_REQUEST_WINDOW_MS = 3000;
 /** After this long without a connection, pending rows say that they wait for it. */

@@ -10,7 +10,7 @@ export interface Channel {
   readonly private?: boolean;
   readonly aiPosts?: boolean;
   readonly topic?: string;
-  /** Where the calls of a voice channel are held. */
+  /** The room in which a voice channel's calls are held. */
   readonly roomId?: string;
   /** Both counts are sent only in the whole list that follows a sign-in. */
   readonly unread?: number;

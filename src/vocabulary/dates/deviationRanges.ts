@@ -46,9 +46,7 @@ function mergeDeviationRange<D extends OfDay, C extends CorrectionKey>(
   };
 }
 
-/**
- * Merges a newly fetched range into the kept ones and puts it last. When there are too many, the shortest are dropped.
- */
+/** Merges a newly fetched range into the kept ones, and puts it last. If there are too many, the shortest go. */
 export function mergeDeviationRanges<D extends OfDay, C extends CorrectionKey>(
   ranges: readonly DeviationRange<D, C>[] | null | undefined,
   incoming: DeviationRange<D, C>,

@@ -33,9 +33,7 @@ export function timeLabel(ts: number): string {
 
 const sameYear = (a: number, b: number) => new Date(a).getFullYear() === new Date(b).getFullYear();
 
-/**
- * Whole calendar days between two midnights. Rounded, because a clock change makes a day longer or shorter by an hour.
- */
+/** Whole calendar days between two midnights; rounded, as a clock change makes a day an hour longer or shorter. */
 const daysBetween = (from: number, to: number) => Math.round((to - from) / DAY_MS);
 
 const shortWeekdayName = (weekday: number) =>

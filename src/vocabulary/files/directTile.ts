@@ -94,10 +94,7 @@ function retryText(retryAt: number | undefined, now: number | undefined): string
   return seconds > 0 ? `retrying in ${seconds} s` : 'retrying…';
 }
 
-/**
- * Texts for media that this account sent from another device; undefined for the states that read the same for
- * everybody.
- */
+/** Texts for media that this account sent from another device; undefined where everybody reads the same. */
 function ownDeviceTile(state: MediaDirectState | undefined): TileCopy | undefined {
   switch (state) {
     case 'waiting':

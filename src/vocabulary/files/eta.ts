@@ -8,10 +8,7 @@ export function formatEta(seconds: number): string {
   return `${Math.floor(seconds / 3600)} h ${minutes} min left`;
 }
 
-/**
- * Takes the fraction done and the current time in ms; returns the seconds left, or undefined while there is no
- * estimate.
- */
+/** Takes the fraction done and the time in ms; returns the seconds left, or undefined without an estimate. */
 export type EtaEstimate = (fraction: number, now: number) => number | undefined;
 
 const SAMPLE_MS = 1000;

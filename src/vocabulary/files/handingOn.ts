@@ -1,5 +1,4 @@
-// The name and the type with which a file is saved or opened outside the app. Both come from the sender and can't be
-// trusted.
+// The name and type with which a file is saved or opened outside the app. Both come from the sender: don't trust them.
 import { stripNameInvisible } from '../invisible';
 import { DEFAULT_FILE_MIME, extForMime, hasTrailingExt } from './mediaFiles';
 

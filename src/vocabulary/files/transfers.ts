@@ -255,8 +255,7 @@ export function transferActions(
   if (incoming && hasArrived(phase)) return { ...NO_ACTIONS, reveal: row.holdsFile };
   const active = isActivePhase(phase);
   const waiting = !incoming && (phase === 'offered' || phase === 'ready');
-  // After a restart of the app nobody continues the upload, while the receiver still waits for it: the sender can only
-  // cancel it.
+  // After a restart nobody continues the upload, while the receiver still waits: the sender can only cancel it.
   if (!row.running) return { ...NO_ACTIONS, cancel: !incoming && mode === 'relay' && (active || waiting) };
   return { ...NO_ACTIONS, cancel: active || waiting, progress: active };
 }

@@ -25,7 +25,7 @@ export interface SelfUser {
   readonly lastIdentityChangeAt: number | null;
 }
 
-/** A person as requests and the blocked list name them. */
+/** A person as the lists of requests and of blocked people name them. */
 export interface RequestEntry {
   readonly userId: string;
   readonly username: string;
@@ -103,7 +103,7 @@ export interface Group {
   readonly roomId?: string;
 }
 
-/** Whose profile to open, with what the opening screen knows of them. */
+/** The person whose profile to open, with what the opening screen knows already. */
 export interface ProfileTarget {
   readonly userId: string;
   readonly displayName: string;
