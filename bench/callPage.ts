@@ -76,7 +76,10 @@ async function prepare(relay: string, waits: boolean): Promise<void> {
   const open = async (wanted: MediaStreamConstraints) => {
     const [track] = (await navigator.mediaDevices.getUserMedia(wanted)).getTracks();
     held.push(track!);
-    connection.addTrack(track!);
+  };
+  /** Just ahead of a description: a track that comes while one is being taken in may miss its line, and never be sent. */
+  const sendOpened = () => {
+    for (const track of held) connection.addTrack(track);
   };
   let opened = waits ? open({ audio: true }) : Promise.resolve();
   await opened;
@@ -92,6 +95,7 @@ async function prepare(relay: string, waits: boolean): Promise<void> {
 
   async function answer(signal: Signal): Promise<void> {
     if (signal === 'come') {
+      sendOpened();
       for (const _ of ['camera', 'screen']) connection.addTransceiver('video');
       connection.createDataChannel('control');
     } else if ('type' in signal) {
@@ -99,6 +103,7 @@ async function prepare(relay: string, waits: boolean): Promise<void> {
       for (const candidate of early.splice(0)) await connection.addIceCandidate(candidate);
       if (signal.type === 'answer') return;
       await opened;
+      sendOpened();
     } else {
       if (connection.remoteDescription) await connection.addIceCandidate(signal);
       else early.push(signal);
