@@ -77,9 +77,14 @@ export class CallCamera {
     else this.start();
   };
 
-  start(): void {
+  /** Opens it once `ready` has settled. */
+  start(ready?: Promise<void>): void {
     this.isWanted = true;
-    if (!this.isBusy && !this.stream) void this.work(() => this.open());
+    if (this.isBusy || this.stream) return;
+    void this.work(async () => {
+      await ready;
+      if (this.isWanted) await this.open();
+    });
   }
 
   /** Returns to the state in which every call begins. */

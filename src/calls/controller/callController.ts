@@ -92,7 +92,6 @@ export function createCallController(gateway: Gateway, invites: CallInvites, hos
         invites.api.clearIncomingCall();
         beginDirect(from, roomId, { direction: 'incoming', kind });
         invites.api.sendDmCallJoin(from.userId, roomId);
-        if (kind === 'video' && appState.current() === 'active') call.camera.start();
       });
     },
     declineIncoming() {

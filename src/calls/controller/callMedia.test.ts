@@ -118,6 +118,23 @@ describe('the camera', () => {
     expect([cameras(), callCamera.get()]).toEqual([[], { inCall: false, cameraOn: false }]);
   });
 
+  test('of an accepted video call waits for the microphone, and stays off when the call is over by then', async () => {
+    const { media } = device.devices;
+    const accept = async (roomId: string) => {
+      device.deliver('call-invite-in', { from: person('ann'), roomId, kind: 'video' });
+      device.call.acceptIncoming();
+      await later();
+    };
+    const open = hold();
+    await accept('r');
+    device.call.leave();
+    open();
+    await later();
+    expect(media.cameras).toEqual([]);
+    await accept('r2');
+    expect([media.live.map(({ kind }) => kind), device.call.cameraOn]).toEqual([['audio', 'video'], true]);
+  });
+
   test.each([
     ['askable', 'Your camera is off — tap the camera button to turn it on.'],
     ['missing', 'No camera found.'],

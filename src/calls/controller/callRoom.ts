@@ -71,11 +71,14 @@ export class CallRoom {
     this.line.onClose = () => user.show({ connStatus: 'disconnected' });
   }
 
-  /** Joins at once: the others are heard while the permission for the microphone is still being asked for. */
-  enter(): void {
+  /**
+   * Joins at once: the others are heard while the permission for the microphone is still being asked for. Resolves when
+   * the microphone is open, or can't be had.
+   */
+  enter(): Promise<void> {
     this.user.show({ connStatus: 'connecting' });
     this.line.connect();
-    void this.microphone.open();
+    return this.microphone.open();
   }
 
   sendVideo(track: MediaTrack | null): Promise<void> {

@@ -169,7 +169,9 @@ export class RunningCall {
         this.invitation = 'waiting';
         this.ringOut.start(RING_OUT_MS);
       }
-      this.enter(roomId);
+      const microphone = this.enter(roomId);
+      // Browsers open one device after the other, and the voice is worth more than the picture.
+      if (log?.kind === 'video' && this.hosts.appState.current() === 'active') this.camera.start(microphone);
     });
   }
 
@@ -193,7 +195,7 @@ export class RunningCall {
   move(roomId: string): void {
     batch(() => {
       this.tearDown();
-      this.enter(roomId);
+      void this.enter(roomId);
     });
   }
 
@@ -297,7 +299,7 @@ export class RunningCall {
     if (phase === 'ringing-out' && others > 0) patch(this.store, { phase: 'active' });
   }
 
-  private enter(roomId: string): void {
+  private enter(roomId: string): Promise<void> {
     const { session, connection, notices } = this.hosts;
     const { self } = session.get();
     const user = {
@@ -326,7 +328,7 @@ export class RunningCall {
     const line = this.readyLine ?? this.createLine();
     this.readyLine = null;
     this.room = new CallRoom(roomId, line, user, { ...this.hosts, clock: this.gateway.clock });
-    this.room.enter();
+    return this.room.enter();
   }
 
   private createLine(): SignalingClient {
