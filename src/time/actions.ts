@@ -1,12 +1,12 @@
-// What a member or an approver may ask about working time, each as the one frame that asks it. Answers and
-// refusals come as frames of their own.
+// The requests about working time that a member or an approver can send, one frame each. Answers and refusals come as
+// frames of their own.
 
 import { type Send, sendGiven } from '../gateway/line/sentFrames';
 import type { CalendarDay } from '../vocabulary/dates/calendar';
 import type { DayEdit, LeavePot, LeaveSpan } from './records';
 import type { timeSends } from './sends';
 
-/** Each action answers whether its frame went out at once. Fields without a value are left out. */
+/** Each action returns whether its frame went out at once. Fields without a value are left out. */
 export function createTimeActions(send: Send<typeof timeSends>) {
   const ask = sendGiven(send);
 
@@ -102,7 +102,7 @@ export function createTimeActions(send: Send<typeof timeSends>) {
       }),
     decideLeaveRequest: (communityId: string, requestId: string, approve: boolean, note?: string) =>
       ask('leave-request-decide', { communityId, requestId, approve, note: note || undefined }),
-    /** `approved`: the leave had been granted already, so this is no mere withdrawal. */
+    /** `approved`: whether the request had been approved; a pending one is only withdrawn. */
     cancelLeaveRequest: (communityId: string, requestId: string, approved?: boolean) =>
       ask('leave-request-cancel', { communityId, requestId, approved: approved || undefined }),
     reverseLeaveRequest: (communityId: string, requestId: string, note?: string) =>
@@ -125,7 +125,7 @@ export function createTimeActions(send: Send<typeof timeSends>) {
   };
 
   const sicknessAndHolidays = {
-    /** `userId`: reporting for somebody else. */
+    /** `userId`: the member who is sick, when somebody else reports it for them. */
     reportSick: (communityId: string, fromDay: CalendarDay, expectedBackDay?: CalendarDay, userId?: string) =>
       ask('sick-report', {
         communityId,

@@ -1,24 +1,24 @@
-// How everything of working time is asked for that a screen needs and the phone doesn't hold.
+// Requests the records that a screen about working time needs and the phone doesn't hold, until they arrive.
 import type { Clock } from '../platform/clock';
 import { createStore } from '../state/store';
 import type { TimeGateway } from './timeGateway';
 
-/** Between two requests for the same thing. */
+/** Between two attempts to request the same records. */
 const REASK_MS = 4000;
-/** How many requests may follow the first before the read has failed. */
+/** Attempts after the first one; then the read has failed. */
 export const REASK_TRIES = 5;
 
-/** What is missing, by a name of its own, and how to ask for it. */
+/** The missing records by name, each with the function that requests them. */
 export type Needs = ReadonlyMap<string, () => void>;
 
-/** The needs whose condition holds. */
+/** Keeps the needs whose condition is true. */
 export const needsOf = (...needs: readonly (readonly [boolean, string, () => void])[]): Needs =>
   new Map(needs.flatMap(([missing, name, ask]) => (missing ? [[name, ask] as const] : [])));
 
 /**
- * Asks at once for what is newly missing, and every few seconds for what is missing still. A connection that
- * comes back starts the cycle over: what was asked on the old one is lost. A company that the member has left is
- * asked nothing: its refusals would be shown to them.
+ * Requests newly missing records at once, and those still missing every few seconds. A new connection starts over,
+ * since requests sent on the old one are lost. Nothing is requested of a company that the member has left: its refusals
+ * would be shown to them.
  */
 export function createAskCycle(
   gateway: Pick<TimeGateway, 'authed' | 'communities'>,
@@ -49,7 +49,7 @@ export function createAskCycle(
   };
 
   return {
-    /** How often it was asked again; at `REASK_TRIES` the read has failed. */
+    /** Attempts so far after the first one; at `REASK_TRIES` the read has failed. */
     tries,
     follow(next: Needs) {
       const canAsk = gateway.authed && gateway.communities.all.has(communityId);

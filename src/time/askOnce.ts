@@ -2,15 +2,15 @@ import type { Clock } from '../platform/clock';
 import { rosterRequestBlocks } from '../vocabulary/chat/timing';
 import type { TimeGateway } from './timeGateway';
 
-// Of each account, so that two screens that show the same thing ask for it once.
+// When each request was last sent, for each account: two screens that show the same list request it once.
 const asked = new WeakMap<TimeGateway, Map<string, number>>();
 
-/** Leaves out what somebody has just asked for; `forget`, also for what was answered, lets it be asked again at once. */
+/** Skips a request that was sent a moment ago. `forget` allows it again at once, such as after its answer. */
 export function createAskOnce(gateway: TimeGateway, clock: Pick<Clock, 'now'>) {
   const times = asked.get(gateway) ?? new Map<string, number>();
   asked.set(gateway, times);
   return {
-    /** Whatever was asked on a line that broke is lost with it. */
+    /** Requests sent on a broken connection are lost, so they may be sent again. */
     followLine() {
       if (!gateway.authed) times.clear();
     },

@@ -8,7 +8,7 @@ const read = (type: keyof typeof timeFrames, fields: object) =>
     | Record<string, unknown>
     | undefined;
 
-test('an odd request stays in its list without a known state, and spoils no other', () => {
+test('an unreadable request stays in its list without a state, and the others are kept', () => {
   const sound = askedLeave();
   const { days: _, ...withoutDays } = sound;
   const odd = [withoutDays, { ...sound, fromDay: 'soon' }, { ...sound, createdAt: 'x' }];
@@ -18,7 +18,7 @@ test('an odd request stays in its list without a known state, and spoils no othe
   expect(read('leave-requests', { requests: [{ ...sound, decidedAt: 9e15 }] })!.requests).toEqual([sound]);
 });
 
-test('hours come as values or as text, in order, and unreadable ones price nothing', () => {
+test('hours are read from values or JSON text and sorted; a schedule with unreadable ones has none', () => {
   const text = { startMinute: 780, minutes: 240 };
   const [morning] = hours('9-12');
   const request = askedHours({

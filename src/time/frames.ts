@@ -1,4 +1,5 @@
-// What the server says about working time. The records that only managers see are checked as far as they are used.
+// The frames about working time that the server sends. Of the records that only managers see, only the fields in use
+// are checked.
 
 import {
   anything,
@@ -46,7 +47,7 @@ const rowsOfMembers = <T>() => list(partly<T>(fields({ userId: text })));
 
 const spans = list(absence);
 const correction = record<ScheduleCorrection>({ dayKey: day, correctedAt: time, correctedBy: text });
-/** An answer that confirms a write, kept whole. */
+/** An answer that confirms a write by its nonce. */
 const confirming = <T>(shape: Readonly<Record<string, Reader<unknown>>>) =>
   partly<T & { readonly communityId: string; readonly appliedNonce?: string }>(
     fields({ ...ofCommunity, ...shape, appliedNonce: maybe(text) }),

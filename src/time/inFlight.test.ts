@@ -21,7 +21,7 @@ beforeEach(() => {
   hold('approved');
 });
 
-test('a press ends by what it changes, or by the refusal of its very record', () => {
+test('a press ends when its change shows up, or when exactly its record is refused', () => {
   press();
   expect(asked()).toEqual([['leave-request-cancel', 'l1']]);
   desk.refuse('leave-request-cancel', 'Not yours.', 'l2');
@@ -43,7 +43,7 @@ test('a sick report that was withdrawn elsewhere has ended', () => {
   expect(flight.get()).toEqual({ busy: false, error: null, done: 1 });
 });
 
-test('without an answer it says so, and still hears of one that comes late', async () => {
+test('a press without an answer shows an error, and a late answer still counts', async () => {
   press();
   await desk.clock.advance(10_000);
   expect(flight.get()).toEqual({ busy: false, error: NO_ANSWER, done: 0 });

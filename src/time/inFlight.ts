@@ -1,5 +1,5 @@
-// What a screen asks of the server, one thing at a time. Every press ends with a word: what was asked for shows, the
-// server refuses it, nobody answers, or it isn't sent at all for want of a connection.
+// Follows the requests of a screen, one at a time, and reports how each ends: its change shows up in the records, the
+// server refuses it, no answer comes in time, or there is no connection to send it.
 import type { CommunityApi } from '../gateway/community/sync';
 import { SOON_MS, type SoonIn } from '../gateway/line/sentFrames';
 import type { Clock } from '../platform/clock';
@@ -10,44 +10,44 @@ import type { timeSends, workPlaceSends } from './sends';
 export const NO_ANSWER =
   'No answer from the server yet. It may still have saved — check before trying again.';
 
-/** What can be followed: any other frame might still go out after the person has read that nothing came of it. */
+/** Frames of other types may still be sent after the person read that the press failed. */
 export type PressType = SoonIn<typeof timeSends & typeof workPlaceSends>;
 
 export interface Press {
-  /** The frame that goes out, and the record that it is about: a refusal names both. */
+  /** The type of the frame and the id or nonce that it carries: a refusal names both. */
   readonly type: PressType;
   readonly ref?: string;
   readonly send: () => void;
-  /** Whether what was asked for shows in what the server says. */
+  /** Whether the change shows in the records that the phone holds. */
   readonly hasLanded: () => boolean;
-  /** Reads anew what would show it: the answer may have been lost with the connection. */
+  /** Requests those records again: the answer may have been lost with the connection. */
   readonly lookAgain?: () => void;
-  /** Not told to a screen that has gone. */
+  /** Not called once the screen has closed. */
   readonly onLanded?: () => void;
   readonly onFailed?: (error: string) => void;
 }
 
 export interface Flight {
   readonly busy: boolean;
-  /** Why nothing came of the last press: the server's own words, or that no answer came. */
+  /** Why the last press failed: the server's own words, or that no answer came. */
   readonly error: string | null;
   /** How many presses have landed. */
   readonly done: number;
 }
 
 export interface InFlight extends Readable<Flight> {
-  /** Sends it and follows it. One that was under way is followed no longer. */
+  /** Sends the request and follows it; the one before is no longer followed. */
   press(press: Press): void;
   clearError(): void;
-  /** To be called when its screen comes; gives back the end. What fails afterwards is told over the screen. */
+  /** To be called when the screen opens; returns the function for its end. Later failures become notices. */
   show(): () => void;
-  /** Lets go of everything without a word. */
+  /** Stops following the request without reporting anything. */
   reset(): void;
 }
 
 export interface PressGateway {
   readonly communities: Pick<CommunityApi, 'claimError' | 'tellError'>;
-  /** Absent where that isn't known: the frame then waits as long as the press does. */
+  /** Whether there is a connection. If absent, the frame is sent anyway and may wait for one. */
   readonly authed?: boolean;
   subscribe(listener: () => void): () => void;
 }
@@ -55,7 +55,7 @@ export interface PressGateway {
 const IDLE: Flight = { busy: false, error: null, done: 0 };
 const nothing = () => {};
 
-/** `unanswered`: what is told when no answer comes. The press is followed on, since it may land all the same. */
+/** `unanswered`: the error when no answer comes in time. The press is still followed, since it may land later. */
 export function createInFlight(
   gateway: PressGateway,
   clock: Pick<Clock, 'setTimer'>,

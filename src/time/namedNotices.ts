@@ -3,7 +3,7 @@ import type { Cancel, Clock } from '../platform/clock';
 import { given } from '../vocabulary/given';
 import type { TimeNotice, TimeNoticeContext } from './records';
 
-/** For what is looked up to arrive. The notice matters more than the names in it. */
+/** How long a notice waits for the names in it; then it is shown without them. */
 const PATIENCE_MS = 3000;
 
 const NOBODY_KNOWN = 'Someone';
@@ -13,15 +13,15 @@ type LookedUp = 'people' | 'leaveTypes' | 'leaveRequests';
 interface Hosts {
   readonly clock: Pick<Clock, 'setTimer'>;
   readonly rosterOf: (communityId: string) => Roster | undefined;
-  /** Undefined for somebody who is in no other company. */
+  /** Undefined for a member of a single company: the notice needn't name it. */
   readonly companyNameOf: (communityId: string) => string | undefined;
-  /** Whether that leave comes from the balance; undefined while the phone doesn't know. */
+  /** Whether the requested leave comes from the balance; undefined while that isn't loaded. */
   readonly deductsOf: (communityId: string, requestId: string) => boolean | undefined;
   readonly lookUp: Readonly<Record<LookedUp, (communityId: string) => void>>;
   readonly tell: (notice: TimeNotice, context: TimeNoticeContext) => void;
 }
 
-/** Tells of notices by the names of the people in them, which are looked up where nobody needed them yet. */
+/** Shows notices with the names of the people in them, and first requests those that aren't loaded. */
 export function createNamedNotices({ clock, rosterOf, companyNameOf, deductsOf, lookUp, tell }: Hosts) {
   const waiting = new Map<TimeNotice, { readonly missing: Set<LookedUp>; readonly cancel: Cancel }>();
 
@@ -39,7 +39,7 @@ export function createNamedNotices({ clock, rosterOf, companyNameOf, deductsOf, 
   function missingFor({ communityId, kind, item, byUserId = item.userId }: TimeNotice): LookedUp[] {
     const roster = rosterOf(communityId);
     const knowsPeople = roster?.has(item.userId) && roster.has(byUserId);
-    // A reminder says what comes of silence, which depends on the kind of leave.
+    // A reminder says what happens if nobody decides, which depends on the type of leave.
     const needsLeave = kind === 'nudge' && item.kind === 'leave';
     const knowsLeave = !needsLeave || deductsOf(communityId, item.id) !== undefined;
     return [
@@ -69,7 +69,7 @@ export function createNamedNotices({ clock, rosterOf, companyNameOf, deductsOf, 
         if (missing.size === 0) release(notice);
       }
     },
-    /** Whoever uses the phone next must not hear of them. */
+    /** Drops the waiting notices: the next person on this phone must not see them. */
     reset() {
       for (const { cancel } of waiting.values()) cancel();
       waiting.clear();

@@ -25,7 +25,7 @@ test('two screens that show the inbox ask for it once, and again after a break w
   expect(inbox.get()).toMatchObject({ held: true, loaded: false, items: [{}, {}] });
 });
 
-test('what a broken line has swallowed is asked for as soon as the next one stands', () => {
+test('requests lost with a connection are sent again on the next one', () => {
   const desk = createTimeDesk({ perms: approver, features: { sickReports: true } });
   createSickReports(desk.gateway, company, desk.clock).open();
   createTimeInbox(desk.gateway, company, desk.clock).open();
@@ -45,7 +45,7 @@ test('an approver of hours alone sees no leave, and a member asks for nothing', 
   expect([desk.asked(), inbox.get().loaded, desk.clock.pending]).toEqual([[], true, 0]);
 });
 
-test('whoever may decide again is shown what was asked for in the meantime', () => {
+test('an approver who gets the right back sees what was requested in the meantime', () => {
   const desk = createTimeDesk({ perms: PERM.APPROVE_LEAVE });
   const inbox = createTimeInbox(desk.gateway, company, desk.clock);
   inbox.open();
@@ -85,7 +85,7 @@ test('a company that the member was removed from is asked nothing more', async (
   expect(desk.asked()).toEqual([]);
 });
 
-test('only a list that came after the look can say that a request is gone, and newcomers are looked up', () => {
+test('only a list received after the refresh proves a request gone, and unknown requesters are looked up', () => {
   const desk = createTimeDesk({ perms: PERM.APPROVE_LEAVE });
   const inbox = createTimeInbox(desk.gateway, company, desk.clock);
   inbox.open();
@@ -126,7 +126,7 @@ test('absences are asked for as far as they can be known, at most 92 days at onc
   expect(team.get().state).toBe('off');
 });
 
-test('sick reports are read by whoever they concern', () => {
+test('members read their own sick reports, and managers the open ones', () => {
   const desk = createTimeDesk({ features: { sickReports: true }, perms: PERM.MANAGE_LEAVE });
   const [own, all] = [{ decider: false }, {}].map((options) => {
     const model = createSickReports(desk.gateway, company, desk.clock, options);

@@ -1,5 +1,5 @@
-// The records of working time as they are read at the door: days that exist, moments that can be drawn, blocks
-// in order. What the screens show may then be trusted.
+// Checks the records of working time as they arrive: valid days and times, blocks in order. All other code relies on
+// them.
 
 import {
   day,
@@ -54,7 +54,7 @@ const nullable =
   (value) =>
     value === null ? null : reader(value);
 
-/** All entries or none: what is left of a half-read list would be a wrong answer. */
+/** Reads all entries or none: a list with some of them missing would be a wrong answer. */
 const every =
   <T>(reader: Reader<T>): Reader<readonly T[]> =>
   (value) => {
@@ -69,7 +69,7 @@ export const schedule = as<MemberSchedule>(
   fields({
     id: text,
     effectiveFrom: day,
-    // Without this version an older one would price leave that it no longer covers.
+    // A schedule with unreadable blocks stays, without hours: if it were dropped, an older one would price the leave.
     blocks: week,
     mode: parseScheduleMode,
     contractedWeeklyMinutes: maybe(number),
@@ -102,7 +102,7 @@ const requestFields = {
   awayDeciderIds: maybe(ids),
 };
 
-/** A request whose needed fields can't be read stays in its list, but in no known state. */
+/** A request with unreadable fields stays in its list, but without a known state. */
 const orUnreadable =
   <T extends TimeRequest>(reader: Reader<T>, rest: Omit<T, keyof TimeRequest>): Reader<T> =>
   (value) => {

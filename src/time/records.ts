@@ -14,14 +14,14 @@ export interface DayBlock {
 /** The blocks of seven days, Sunday first. */
 export type WeekBlocks = readonly (readonly DayBlock[])[];
 
-/** How leave is counted and shown for a schedule. */
+/** Whether leave is counted and shown in days or in hours. */
 export type ScheduleMode = 'fullDays' | 'partialDays';
 
 /** One version of a member's working schedule, in force until a later one takes over. */
 export interface MemberSchedule {
   readonly id: string;
   readonly effectiveFrom: CalendarDay;
-  /** Empty when they can't be read: its days have no hours then. */
+  /** Empty if the hours can't be read; no day has hours then. */
   readonly blocks: WeekBlocks;
   readonly mode: ScheduleMode;
   readonly contractedWeeklyMinutes?: number;
@@ -30,7 +30,7 @@ export interface MemberSchedule {
   readonly holidayCalendarId?: string | null;
   /** Absent: the company's default rules. */
   readonly workingRulesId?: string | null;
-  /** Seven entries, Sunday first; null leaves the core time of the rules. */
+  /** The member's own core times, Sunday first; null keeps those of the rules. */
   readonly coreOverrides?: readonly (readonly DayBlock[] | null)[] | null;
 }
 
@@ -75,13 +75,13 @@ export interface TimeRequest {
   readonly decidedBy?: string;
   readonly decidedAt?: number;
   readonly decisionNote?: string;
-  /** Who may decide it; absent when the server names nobody. */
+  /** The users who may decide on the request; absent when the server names nobody. */
   readonly deciderIds?: readonly string[];
   readonly awayDeciderIds?: readonly string[];
 }
 
 export interface HoursRequest extends TimeRequest {
-  /** In the order of their days; empty when they can't be read. */
+  /** Sorted by day; empty if they can't be read. */
   readonly changes: readonly DayChange[];
 }
 
@@ -97,11 +97,11 @@ export interface WorkingRules {
   readonly minBlockMinutes: number | null;
 }
 
-/** What the answers have in common that confirm a write by its nonce. */
+/** The common fields of answers that confirm a write by its nonce. */
 interface ConfirmingAnswer {
   readonly communityId: string;
   readonly appliedNonce?: string;
-  /** Set once the connection broke after this answer. */
+  /** The connection broke after this answer, so it may be out of date. */
   readonly stale?: boolean;
 }
 
@@ -145,13 +145,13 @@ export interface PricedDay {
   /** What the member works that day. */
   readonly blocks: readonly DayBlock[];
   readonly minutes: number;
-  /** Present for part of a day only. */
+  /** The hours taken; absent if the leave covers the whole day. */
   readonly taken?: readonly DayBlock[];
 }
 
 export interface LeaveRequest extends TimeRequest {
   readonly typeId: string;
-  /** Both empty when they can't be read. */
+  /** `fromDay` and `toDay` are empty if the request can't be read. */
   readonly fromDay: CalendarDay;
   readonly toDay: CalendarDay;
   readonly span?: LeaveSpan;
@@ -161,7 +161,7 @@ export interface LeaveRequest extends TimeRequest {
   readonly cancelledBy?: string;
   readonly cancelledAt?: number;
   readonly repricedAt?: number;
-  /** Days of the leave on which the member was sick. */
+  /** Days of the leave on which the member was sick, with the minutes given back. */
   readonly sickRefunded?: readonly { readonly dayKey: CalendarDay; readonly minutes: number }[];
 }
 
@@ -186,7 +186,7 @@ export interface CarriedPot {
   readonly takenMinutes: number;
   readonly paidOutMinutes: number;
   readonly expiredMinutes: number;
-  /** What lapses on `expiresOn` unless it is used before. */
+  /** Minutes that lapse on `expiresOn` unless they are used before. */
   readonly atRiskMinutes: number;
   readonly expiresOn: CalendarDay | null;
   readonly remainingMinutes: number;
@@ -226,7 +226,7 @@ export interface SickFigures {
   readonly allowanceMinutes: number | null;
 }
 
-/** A member's leave in one leave year; null while the year has no entitlement. */
+/** A member's leave in one leave year; what is left is null while no entitlement is set. */
 export interface LeaveBalance {
   readonly entitlementMinutes: number | null;
   readonly usedMinutes: number;
@@ -237,7 +237,7 @@ export interface LeaveBalance {
   readonly sick?: SickFigures;
 }
 
-/** One member's line in the list by which a leave year is set up. */
+/** One member's row in the list for setting up a leave year. */
 export interface LeaveSetupRow {
   readonly userId: string;
   readonly entitlementMinutes: number | null;
@@ -261,7 +261,7 @@ export interface LeavePayroll {
 export interface TeamAbsence {
   readonly fromDay: CalendarDay;
   readonly toDay: CalendarDay;
-  /** For part of a day. */
+  /** Absent for whole days. */
   readonly startTs?: number;
   readonly endTs?: number;
 }
@@ -291,7 +291,7 @@ export interface SickReport {
 export type TimeNoticeKind =
   'request' | 'escalated' | 'nudge' | 'step' | 'absence' | 'cancelled' | 'decided' | 'expiry';
 
-/** The server's word that something about somebody's time wants attention. */
+/** The server's notice about somebody's working time, such as a new request or a decision. */
 export interface TimeNotice {
   readonly communityId: string;
   readonly kind: TimeNoticeKind;
@@ -309,11 +309,11 @@ export interface TimeNotice {
   readonly minutes?: number;
 }
 
-/** What the phone knows of a notice beyond its own fields. */
+/** What the text of a notice needs beyond the notice's own fields. */
 export interface TimeNoticeContext {
   readonly subjectName: string;
   readonly byName?: string;
-  /** For somebody who is in several companies: two may decide on the same day. */
+  /** Only for members of several companies, who have to know which one is meant. */
   readonly companyName?: string;
   /** Whether the leave comes from the balance; absent where that isn't known. */
   readonly deducts?: boolean;

@@ -1,4 +1,5 @@
-// What can be pressed about requests and sick reports: the frame of each, and by what it shows that it has landed.
+// The actions on requests and sick reports: the frame that each sends, and the record whose change shows that it has
+// landed.
 import type { CalendarDay } from '../vocabulary/dates/calendar';
 import type { TimeInboxItem } from './approvals/timeInbox';
 import type { Press, PressType } from './inFlight';
@@ -6,7 +7,7 @@ import type { HoursRequest, LeaveRequest } from './records';
 import { isSickReportOpen } from './sickness/sickChecks';
 import type { TimeGateway } from './timeGateway';
 
-/** What a press changes, as it is held now; undefined while nothing is. */
+/** The current state of the record that the action changes; undefined until loaded. */
 type Read = () => string | undefined;
 
 function pressOn(type: PressType, ref: string | undefined, read: Read, send: () => void): Press {
@@ -44,7 +45,7 @@ export function createTimePresses(gateway: Pick<TimeGateway, 'time'>, communityI
             () => gateway.time.decideScheduleRequest(communityId, id, approve, note),
           );
     },
-    /** `approved`: the leave had been granted already, so this is no mere withdrawal. */
+    /** `approved`: whether the request had been approved; a pending one is only withdrawn. */
     cancelLeave: (id: string, approved: boolean) =>
       pressOn(
         'leave-request-cancel',
@@ -80,7 +81,7 @@ export function createTimePresses(gateway: Pick<TimeGateway, 'time'>, communityI
         () => {
           const reports = sickReports();
           const report = reports?.find(({ id }) => id === reportId);
-          // One that was withdrawn is listed no more.
+          // A withdrawn report is no longer listed.
           return reports && (report ? (report.recoveredDay ?? 'open') : 'gone');
         },
         () => gateway.time.endSickReport(communityId, reportId, firstDayBack),

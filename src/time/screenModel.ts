@@ -2,21 +2,21 @@ import type { Readable } from '../state/store';
 import { subscribeToAll } from '../state/subscribeToAll';
 import type { InFlight } from './inFlight';
 
-/** What a screen shows and does, without the screen. */
+/** The state and the actions of a screen, without React. */
 export interface ScreenModel<T> extends Readable<T> {
-  /** Asks for what is missing for as long as a screen shows it; gives back the end. It can be opened again. */
+  /** Requests missing records while the screen is open; returns the function that ends this. */
   open(): () => void;
 }
 
 interface Parts<I extends object, T> {
   readonly sources: readonly Pick<Readable<unknown>, 'subscribe'>[];
-  /** Everything that the view is worked out from; it is the very same view while no field of it changes. */
+  /** All inputs of the view; while none of its fields changes, `get` returns the same object. */
   readonly read: () => I;
   readonly view: (read: I) => T;
-  /** Runs when it is opened and after each change of a source. */
+  /** Runs when the model is opened and after each change of a source. */
   readonly follow?: () => void;
   readonly close?: () => void;
-  /** What is pressed on the screen, among the sources. */
+  /** Follows what is pressed on the screen; has to be among the sources, too. */
   readonly flight?: InFlight;
 }
 

@@ -1,5 +1,5 @@
-// Who changes working time looks at the row or the sheet until the answer comes, and reads there if none does. Days
-// later, the same press would decide about something else.
+// Changes wait only briefly for a connection (`soon`): the person watches for the answer and reads if none comes. Sent
+// days later, the same press might decide about something else.
 import { later, now, type Open, soon } from '../gateway/line/sentFrames';
 import type { CalendarDay } from '../vocabulary/dates/calendar';
 import type { DayEdit, LeavePot, LeaveSpan } from './records';

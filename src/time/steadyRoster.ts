@@ -10,8 +10,8 @@ const isSame = (a: CommunityMember, b: CommunityMember | undefined) =>
     a.avatarAccent === b.avatarAccent);
 
 /**
- * Gives the roster that it gave before for as long as only people's presence has changed: in a large company
- * somebody comes or goes at every moment, and nothing about working time depends on it.
+ * Returns the previous roster while only people's presence has changed: in a large company that happens all the time,
+ * and nothing about working time depends on it.
  */
 export function createSteadyRoster(): (roster: Roster | undefined) => Roster | undefined {
   let seen: Roster | undefined;

@@ -3,7 +3,7 @@ import type { ServerFeatures } from '../gateway/line/features';
 import type { WorkLocationApi } from './places/workLocationSync';
 import type { TimeApi } from './timeSync';
 
-/** What the models of the time screens read and call of the account. */
+/** The part of the gateway that the models of the time screens use. */
 export interface TimeGateway {
   readonly time: TimeApi;
   readonly workPlaces: WorkLocationApi;

@@ -12,7 +12,7 @@ const take = (type: string, fields: object) =>
   (time.handlers as Record<string, (frame: object) => void>)[type]!({ type, communityId: 'c', ...fields });
 const stale = () => Object.keys(time.store.get().leaveStale.get('c') ?? {});
 
-test('a break marks every read of a company stale, and each answer takes its own mark away', () => {
+test('a broken connection marks every answer about a company stale, and a new answer removes its own mark', () => {
   take('leave-balance', { userId: 'ann', leaveYear: '2026', usedMinutes: 0 });
   take('working-rules', { sets: [], defaultId: null });
   time.markStale();
@@ -113,7 +113,7 @@ test('the nonces of the last sixteen confirmed writes are kept', () => {
   expect([applied?.length, applied?.[0], applied?.at(-1)]).toEqual([16, 'n2', 'n17']);
 });
 
-test('who leaves is gone from the lists of others, and their own lists stay', () => {
+test('a member who leaves disappears from the lists about others; the viewer’s own lists stay', () => {
   const both = [
     { id: '1', userId: 'ann' },
     { id: '2', userId: 'ben' },

@@ -1,5 +1,4 @@
-// What is loaded of each company's working time. The records are kept as they came; the screens that
-// show them know what they mean.
+// The loaded records of each company's working time, as the server sent them.
 
 import type { Frame } from '../gateway/contracts';
 import type { ReadBy } from '../gateway/readers';
@@ -29,7 +28,7 @@ import type {
   WorkingRulesAnswer,
 } from './records';
 
-/** The reads that a broken connection makes doubtful. */
+/** The answers that are marked stale when the connection breaks. */
 export const LEAVE_READS = [
   'types',
   'balance',
@@ -52,7 +51,7 @@ type PerMember<T> = ReadonlyMap<string, T>;
 type PerYear<T> = ReadonlyMap<string, T>;
 type Lists<Scope extends string, T> = { readonly [S in Scope]?: readonly T[] };
 
-/** Each field has a community only once a frame brought something of it. */
+/** A field has an entry for a community only after the first frame about it. */
 export interface TimeState {
   readonly memberSchedules: PerCommunity<PerMember<readonly MemberSchedule[]>>;
   readonly scheduleImpact: PerCommunity<PerMember<Frame>>;
@@ -76,7 +75,7 @@ export interface TimeState {
   readonly workingRulesApplied: PerCommunity<readonly string[]>;
   readonly holidayTemplate: PerCommunity<Frame>;
   readonly holidayImpact: PerCommunity<Frame>;
-  /** The reads to be asked again since the connection broke. */
+  /** The answers that have to be requested again, as they may be out of date. */
   readonly leaveStale: PerCommunity<{ readonly [R in LeaveRead]?: true }>;
 }
 
@@ -111,20 +110,19 @@ const EMPTY: TimeState = {
 };
 const FIELDS = Object.keys(EMPTY) as Field[];
 
-/** What all of these frames have in common. */
 type TimeFrame = Readonly<Record<string, unknown>> & { readonly communityId: string };
 
 interface Read {
   readonly field: Field;
-  /** What is kept of the frame. */
+  /** The part of the frame that is kept. */
   readonly value: (frame: TimeFrame, now: number) => unknown;
-  /** The frame's field that names the place within the community. */
+  /** The frame's field by which `value` is filed within the community's entry. */
   readonly by?: 'userId' | 'leaveYear';
-  /** The lists that the frame's scope chooses from, each with its mark; the first is for any other scope. */
+  /** The lists that the frame's `scope` chooses from, each with its stale mark; any other scope means the first. */
   readonly scopes?: readonly (readonly [scope: string, mark: LeaveRead])[];
-  /** The stale mark that this answer takes away. */
+  /** The stale mark that this answer removes. */
   readonly mark?: LeaveRead;
-  /** Where the nonce of a write that the answer confirms is noted. */
+  /** The field that records the nonce of a confirmed write. */
   readonly applied?: 'holidayApplied' | 'workingRulesApplied';
 }
 
@@ -175,16 +173,16 @@ const READS: Readonly<Record<string, Read>> = {
   'holiday-impact': { field: 'holidayImpact', value: whole },
 };
 
-/** More writes than a person has under way at once. */
+/** More than a person has writes in progress at once. */
 const MAX_APPLIED = 16;
 
 export function createTimeState(clock: Pick<Clock, 'now'>) {
   const store = createStore<TimeState>(EMPTY);
   const state = store.get;
-  /** The communities whose reads a break of the connection makes doubtful. */
+  /** The communities whose answers become stale when the connection breaks. */
   const answered = new Set<string>();
 
-  /** Puts in the community's entry of a field what `change` makes of it; undefined leaves it out. */
+  /** Replaces a community's entry in a field by what `change` returns; undefined removes it. */
   function update<F extends Field>(
     field: F,
     communityId: string,
@@ -196,7 +194,7 @@ export function createTimeState(clock: Pick<Clock, 'now'>) {
     patch(store, { [field]: changed } as Partial<TimeState>);
   }
 
-  /** The same for what is already there. */
+  /** Changes a community's entry only if there is one. */
   function revise<F extends Field>(
     field: F,
     communityId: string,
@@ -292,7 +290,7 @@ export function createTimeState(clock: Pick<Clock, 'now'>) {
     store,
     handlers,
 
-    /** What was read before the connection broke may have changed meanwhile. */
+    /** To be called for each new connection: records loaded before may have changed. */
     markStale() {
       const marks = Object.fromEntries(LEAVE_READS.map((name) => [name, true as const]));
       for (const communityId of answered) update('leaveStale', communityId, () => marks);
@@ -304,8 +302,8 @@ export function createTimeState(clock: Pick<Clock, 'now'>) {
     },
 
     /**
-     * Other people may decide now: requests may wait for this person that didn't before, and the own ones no
-     * longer for those of the changed members whom they name.
+     * To be called when roles or members change: other requests may now wait for this member, and their own may no
+     * longer wait for the changed members whom they name.
      */
     doubtPending(communityId: string, changedIds: readonly string[] = []) {
       if (!answered.has(communityId)) return;
@@ -330,7 +328,7 @@ export function createTimeState(clock: Pick<Clock, 'now'>) {
       for (const id of answered) if (!isKept(id)) answered.delete(id);
     },
 
-    /** Members who left take their records along; one's own lists stay. */
+    /** Removes the records of members who left; the viewer's own lists stay. */
     removeMembers(communityId: string, userIds: readonly string[]) {
       const gone = new Set(userIds);
       if (gone.size === 0) return;
@@ -406,7 +404,7 @@ function absencesOf(frame: object): TeamAbsences {
 type Days = Pick<TeamAbsence, 'fromDay' | 'toDay'>;
 const meet = (a: Days, b: Days) => a.toDay >= b.fromDay && a.fromDay <= b.toDay;
 
-/** The update speaks for all of its days: what was held within them is replaced. */
+/** Within the days of the update, its absences replace those held before. */
 function withAbsence(
   held: TeamAbsences,
   update: ReadBy<(typeof timeFrames)['team-absence-update']>,
@@ -421,7 +419,7 @@ function withAbsence(
   return byUser === held.byUser ? held : { ...held, byUser };
 }
 
-/** The line of the set-up list as a newer balance of the same year has it. */
+/** A member's row of the set-up list, brought up to date by a newer balance of the same year. */
 function withBalance(row: LeaveSetupRow, balance: LeaveBalance): LeaveSetupRow {
   const { carriedMinutes, carriedAtRiskMinutes, carriedExpiresOn, ...rest } = row;
   const { entitlementMinutes, usedMinutes, pots, sick } = balance;

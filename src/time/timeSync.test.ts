@@ -25,7 +25,7 @@ beforeEach(() => {
   });
 });
 
-test('a company that is gone takes along all that was kept of its time', () => {
+test('the records of a company are dropped when the member leaves it', () => {
   const kept = () => [...sync.api.leaveTypes.keys()];
   for (const communityId of ['a', 'b', 'c']) sync.handle({ type: 'leave-types', communityId, types: [] });
   sync.handle({ type: 'community-removed', communityId: 'a' });
@@ -36,7 +36,7 @@ test('a company that is gone takes along all that was kept of its time', () => {
   expect(kept()).toEqual([]);
 });
 
-test('own requests are doubtful once somebody whom they wait for leaves or changes', () => {
+test('own requests become stale when somebody who can decide on them leaves or changes', () => {
   const asked = { id: 'r', userId: 'me', deciderIds: ['ada'], createdAt: 0 };
   const stale = () => Object.keys(sync.api.leaveStale.get('c') ?? {});
   const delta = (change: object) =>
@@ -57,7 +57,7 @@ test('own requests are doubtful once somebody whom they wait for leaves or chang
   }
 });
 
-test('a notice names the people it is about, who are looked up first, and waits no longer than a moment', async () => {
+test('a notice waits a moment for the names of the people in it', async () => {
   const notice = { type: 'time-notice', communityId: 'c', kind: 'decided', item: { userId: 'ann' } };
   const told = () => onTimeNotice.mock.calls.splice(0).map(([, names]) => names);
   sync.handle(notice);
@@ -75,7 +75,7 @@ test('a notice names the people it is about, who are looked up first, and waits 
   expect([clock.pending, told()]).toEqual([0, []]);
 });
 
-test('a reminder learns first whether the leave comes from the balance, and whose company it is', async () => {
+test('a reminder waits until it is known whether the leave comes from the balance, and may name the company', async () => {
   const here = { communityId: 'c' };
   const item = { id: 'r', kind: 'leave', userId: 'ann' };
   const remind = () => sync.handle({ type: 'time-notice', ...here, kind: 'nudge', item });
@@ -92,7 +92,7 @@ test('a reminder learns first whether the leave comes from the balance, and whos
   companyNameOf.mockReturnValueOnce('Harbour Works');
   remind();
   expect(told()).toEqual([{ subjectName: 'Ann', deducts: false, companyName: 'Harbour Works' }]);
-  // It was decided meanwhile.
+  // The request was decided meanwhile.
   sync.handle({ type: 'leave-requests', ...here, scope: 'pending', requests: [] });
   remind();
   await clock.advance(3000);

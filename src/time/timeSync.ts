@@ -16,7 +16,7 @@ export interface TimeSyncOptions {
   readonly send: Send<typeof timeSends>;
   readonly rosterOf: (communityId: string) => Roster | undefined;
   readonly requestRoster: (communityId: string) => void;
-  /** Undefined for somebody who is in no other company. */
+  /** Undefined for a member of a single company: its notices needn't name it. */
   readonly companyNameOf: (communityId: string) => string | undefined;
   readonly onTimeNotice?: ((notice: TimeNotice, context: TimeNoticeContext) => void) | undefined;
   readonly clock?: Pick<Clock, 'now' | 'setTimer'>;

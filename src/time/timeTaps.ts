@@ -1,4 +1,4 @@
-// Where a tapped notice about somebody's time leads.
+// Which screen a tapped notification about working time opens.
 import { hasPerm, type MyPerms, PERM } from '../vocabulary/community/permissions';
 
 export type TimeTap =
@@ -7,7 +7,7 @@ export type TimeTap =
       readonly kind: 'time';
       readonly communityId: string;
       readonly requestId: string;
-      /** The pressed button. */
+      /** The button pressed in the notification. */
       readonly intent?: 'approve' | 'decline';
     };
 
@@ -18,7 +18,7 @@ export interface TimePlace {
   readonly focusRequestId?: string;
   /** The decision to prepare on that request; the person still confirms it. */
   readonly focusIntent?: 'approve' | 'decline';
-  /** Names the tap that led here, so that a second one on the same request prepares its decision anew. */
+  /** The number of the tap that led here: a second tap on the same request prepares its decision again. */
   readonly tapSeq?: number;
 }
 

@@ -1,17 +1,17 @@
 import type { Clock } from '../platform/clock';
 import { createStore, type Readable } from '../state/store';
 
-/** How long an answer about working time is waited for. */
+/** How long a screen waits for records of working time before it offers a retry. */
 const SCHEDULE_LOAD_TIMEOUT_MS = 10_000;
 
 export interface WaitLimit extends Readable<boolean> {
-  /** What is awaited now, null for nothing; another subject is another wait. */
+  /** `subject`: what the screen waits for; null: nothing. A new subject starts a new wait. */
   follow(subject: string | null): void;
-  /** Waits as long again for the same thing. */
+  /** Starts the wait for the same subject over. */
   restart(): void;
 }
 
-/** True once the same thing has been awaited for too long. */
+/** Becomes true when the same subject has been awaited for too long. */
 export function createWaitLimit(clock: Pick<Clock, 'setTimer'>, ms = SCHEDULE_LOAD_TIMEOUT_MS): WaitLimit {
   const late = createStore(false);
   let awaited: string | null = null;

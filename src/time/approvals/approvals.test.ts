@@ -23,7 +23,7 @@ function start(roster = [lead, member('ann', ops), member('boss')]) {
   return { desk, model, list };
 }
 
-test('an approver decides for those below, and counts among the people who are away', () => {
+test('an approver decides only for lower ranks, and counts among the people who are away', () => {
   const { desk, model, list } = start();
   list(
     [askedLeave(), askedLeave({ id: 'own', userId: 'lea' }), askedLeave({ id: 'up', userId: 'boss' })],
@@ -66,12 +66,12 @@ test('a decision pressed in a notification arms its row, also of a request that 
   model.disarm();
   model.focus('l1', 'decline');
   expect(model.get().armed).toEqual({ requestId: 'l1', intent: 'decline' });
-  // It was on the screen: its going is no news.
+  // The request was on the screen, so its disappearance isn't reported as `gone`.
   list([]);
   expect(model.get()).toMatchObject({ armed: null, gone: false });
 });
 
-test('lists that are held are asked for anew, for the balances in them', () => {
+test('loaded lists are requested again, since the balances in them may have changed', () => {
   const { desk, model, list } = start();
   desk.sent();
   model.renew();

@@ -1,4 +1,4 @@
-// The model of the approvals screen: what waits for the approver, and the request that a notification led to.
+// The model of the approvals screen: the requests that wait for the approver, and the one that a notification led to.
 import type { Clock } from '../../platform/clock';
 import { createStore } from '../../state/store';
 import type { Community } from '../../vocabulary/community/communities';
@@ -27,7 +27,7 @@ export interface ApprovalRow {
   readonly who: string;
   readonly ageLine: string;
   readonly decide: TimeAbility;
-  /** Who else is away then. */
+  /** Which colleagues are away on the requested days. */
   readonly outLines: readonly string[];
 }
 
@@ -41,29 +41,32 @@ interface ApprovalsState {
   readonly focusedId: string | null;
   /** The decision pressed in a notification, which the person still confirms. */
   readonly armed: { readonly requestId: string; readonly intent: DecideIntent } | null;
-  /** The focused request doesn't wait here. */
+  /** The focused request isn't in the approver's list, or no longer. */
   readonly gone: boolean;
-  /** A decision made now would be overtaken by whatever comes first when the line is back. */
+  /** Decisions can't be sent: by the time the connection is back, the request may have changed. */
   readonly offline: boolean;
 }
 
 export interface Approvals extends ScreenModel<ApprovalsState> {
-  /** For each tap on a notification, also when it is about the same request again. */
+  /** To be called for each tap on a notification, even a second one about the same request. */
   focus(requestId: string, intent?: DecideIntent): void;
   disarm(): void;
-  /** Asks anew for the lists that are held: the balances in them change without a word, all of them with the year. */
+  /** Requests the loaded lists again: balances in them change without notice, all of them at New Year. */
   renew(): void;
   retry(): void;
 }
 
 interface Focus {
   readonly requestId: string;
-  /** Until the row is armed with it, or can't be. */
+  /** The decision pressed in the notification, until the row was armed with it or turned out not to allow it. */
   readonly intent?: DecideIntent | undefined;
   readonly state: 'looking' | 'found' | 'gone';
 }
 
-/** The days of all requests for leave, as many as one answer about absences holds and those of the focused one. */
+/**
+ * The days of all requested leave; if one answer about absences can't cover them, the first ones are left out so that
+ * it covers the focused request.
+ */
 function daysOf(
   items: readonly TimeInboxItem[],
   focusedId: string | undefined,
@@ -100,7 +103,7 @@ export function createApprovals(
   const focused = createStore<Focus | null>(null);
   const armed = createStore<ApprovalsState['armed']>(null);
 
-  /** The company's clock, as far as an approver knows it: that of their own schedule. */
+  /** The company's time zone, taken from the approver's own schedule; the device's when that isn't known. */
   const companyZone = () =>
     scheduleZone(gateway.time.memberSchedules.get(id)?.get(selfId) ?? [], clock.now()) ?? deviceTimeZone();
 
@@ -119,7 +122,7 @@ export function createApprovals(
         armed: armed.get(),
         offline: !gateway.authed,
         zone,
-        // How long ago people asked goes by the day.
+        // Not read by the view: a new day makes it compute lines such as "asked 2 days ago" again.
         today: workClock(zone, clock.now()).today,
       };
     },
@@ -135,7 +138,7 @@ export function createApprovals(
     }) {
       const actor = timeActorOf(community, selfId, perms, roster?.get(selfId));
       const nameOf = (userId: string) => roster?.get(userId)?.displayName ?? 'someone';
-      // An approver who is away then counts among those who are.
+      // The approver's own absences count too.
       const out: readonly OutEntry[] = [...absences.out, ...absences.own];
       const abilityFor = (item: TimeInboxItem): TimeAbility => {
         if (item.kind === 'hours') return { state: 'enabled' };
@@ -201,11 +204,11 @@ export function createApprovals(
     const row = model.get().rows.find(({ item }) => item.id === now.requestId);
     if (now.state === 'looking') {
       if (row) focused.set({ ...now, state: 'found' });
-      // A list from before the tap knows nothing of a request that was made since.
+      // A list from before the tap may lack a newer request, so only a later one proves it gone.
       else if (isNewList) focused.set({ ...now, state: 'gone' });
       return;
     }
-    // While it can't be told who asked, the choice waits.
+    // Arming waits until the roster has the member who asked: before that, the row offers no decision.
     if (!now.intent || !row || row.decide.state === 'hidden') return;
     const { requestId, intent } = now;
     focused.set({ requestId, state: 'found' });

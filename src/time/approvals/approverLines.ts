@@ -54,9 +54,9 @@ export function hoursChangeText({ from, to }: Pick<DayChange, 'from' | 'to'>): s
 }
 
 interface OutInput {
-  /** When the member would be away. */
+  /** The absence that the member asks for. */
   readonly asked: OutEntry;
-  /** The approver's own absences among them. */
+  /** Everybody's absences, the approver's own included. */
   readonly out: readonly OutEntry[];
   readonly nameOf: (userId: string) => string;
   readonly roster?: Roster | undefined;
@@ -66,7 +66,7 @@ interface OutInput {
 export function approverOutLines({ asked, out, nameOf, roster, labelFor }: OutInput): string[] {
   const { userId } = asked;
   const others = out.filter((entry) => entry.userId !== userId && awayTogether(entry, asked));
-  // Each person once, not each name: two colleagues may share one.
+  // Duplicates go by user id, not by name: two colleagues may share one.
   const names = [...new Set(others.map((entry) => entry.userId))].map(nameOf);
   const first = names.length > 0 ? `Also out then: ${names.join(', ')}.` : 'Nobody else is out then.';
   const coverage =

@@ -12,7 +12,7 @@ import {
 import type { HoursRequest } from '../records';
 import { parseRequestState } from './requestStates';
 
-/** Where a request for other hours stands, for the member who asked. */
+/** The state of a request for other hours, worded for the member who asked. */
 export function describeScheduleRequest(
   request: HoursRequest,
   context: RequestTextContext,

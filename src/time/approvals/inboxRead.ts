@@ -14,18 +14,18 @@ import { mergeTimeInbox, type TimeInboxItem } from './timeInbox';
 
 interface TimeInboxState {
   readonly items: readonly TimeInboxItem[];
-  /** The lists have come at least once: what they hold is shown while newer ones are on their way. */
+  /** Each list has been received at least once; it stays on the screen while a newer one is on its way. */
   readonly held: boolean;
-  /** They are as the server has them now. */
+  /** No list is missing or out of date. */
   readonly loaded: boolean;
   readonly failed: boolean;
-  /** Every list has come anew since the last `refresh`. */
+  /** Every list was received again after the last `refresh`. */
   readonly refreshed: boolean;
 }
 
 export interface TimeInbox extends ScreenModel<TimeInboxState> {
   retry(): void;
-  /** Asks for the lists though nothing is missing: only a newer one can say that a request is gone. */
+  /** Requests the lists even if they are loaded: only a newer one can prove a request gone. */
   refresh(): void;
 }
 
@@ -62,12 +62,12 @@ export function createTimeInbox(gateway: TimeGateway, first: Community, clock: C
       needsHours: decidesHours && (!hours || !!stale?.hoursPending),
       hasFailed: cycle.tries.get() >= REASK_TRIES,
       before: before.get(),
-      // Ages grow while nothing else changes.
+      // Makes the ages of the requests be computed again every hour.
       hour: Math.floor(clock.now() / HOUR_MS),
     };
   }
 
-  /** The people who ask, as far as the members loaded don't have them: somebody who joined in the meantime. */
+  /** The user ids, joined by spaces, of requesters who aren't in the loaded roster: they joined since. */
   function strangers(items: readonly TimeInboxItem[]): string {
     const roster = gateway.communities.rosters.get(id);
     const ids = new Set(items.map((item) => item.userId));

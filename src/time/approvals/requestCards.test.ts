@@ -22,7 +22,7 @@ import {
 } from './requestCards';
 import { inboxAgeLine, mergeTimeInbox } from './timeInbox';
 
-test('today is where the member works', () => {
+test('“today” follows the time zone of the member’s schedule', () => {
   const at = (zone: string, now: number) =>
     todayNow({ scheduleToday: { effectiveFrom: '2026-01-01', zone } }, now);
   const newYear = Date.UTC(2026, 11, 31, 23, 30);
@@ -38,7 +38,7 @@ test('today is where the member works', () => {
   expect(at('Nowhere/At_all', clocksChange)).toMatch(/^2026-03-2/);
 });
 
-test('what one has asked for', () => {
+test('own requests: their order, titles, states and questions before an action', () => {
   const [leave, moved] = [askedLeave(), askedHours()];
   expect(myRequestItems([leave], [moved, askedHours({ createdAt: 0 })]).map((item) => item.kind)).toEqual([
     'leave',
@@ -70,7 +70,7 @@ test('what one has asked for', () => {
   expect(leaveConfirmText('undo', sickFor(960))).not.toMatch(/\dh/);
 });
 
-test('the inbox goes by age, and only leave from the balance has a clock', () => {
+test('the inbox is sorted by age, and only leave from the balance has a deadline', () => {
   const now = new Date(2026, 2, 20, 12).getTime();
   const ago = (days: number) => ({ createdAt: now - days * DAY_MS });
   const lastNight = new Date(2026, 2, 19, 21).getTime();
@@ -94,7 +94,7 @@ test('the inbox goes by age, and only leave from the balance has a clock', () =>
   ]);
 });
 
-test('what an approver reads', () => {
+test('requests are summed up for the approver', () => {
   const part = askedLeave({
     span: { startMinute: 540, endMinute: 780 },
     days: [{ ...pricedDay('2026-03-05', '9-17', 240), taken: [{ startMinute: 540, minutes: 240 }] }],
@@ -150,7 +150,7 @@ test('who else is out: each person once, the approver too', () => {
     };
   };
   const others = [part('ben', 9, 13), part('ben2', 9, 13), part('me', 13, 17)];
-  // Who comes back before the next one leaves is never away with them.
+  // The mornings of the others are over when Ann's afternoon off begins.
   expect(linesOf(part('ann', 13, 17), others.slice(0, 2))).toEqual(['Nobody else is out then.']);
   expect(linesOf(askedLeave(), others)[1]).toBe('With this, 3 of the 4 in Ops would be out on 2026-03-05.');
   expect(linesOf(part('ann', 12, 14), others)[1]).toMatch('3 of the 4');

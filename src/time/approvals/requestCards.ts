@@ -17,7 +17,7 @@ export const HOURS_WITHDRAW_CONFIRM = 'Nothing changes — this just takes it ou
 /** What the cards need to know of the member whose time is on the screen. */
 export interface OwnTime {
   readonly scheduleToday: Pick<MemberSchedule, 'effectiveFrom' | 'zone'> | null;
-  /** The server offers cancelling leave that was approved. */
+  /** Whether the server supports cancelling approved leave. */
   readonly cancelOn: boolean;
   readonly actor: TimeActor;
   readonly self: TimeSubject;
@@ -28,12 +28,12 @@ export type RequestItem =
   | { readonly kind: 'leave'; readonly at: number; readonly r: LeaveRequest }
   | { readonly kind: 'hours'; readonly at: number; readonly h: HoursRequest };
 
-/** Today where the member works, or on the device when that isn't known. */
+/** Today in the time zone of the member's schedule; the device's when that isn't known. */
 export function todayNow({ scheduleToday }: Pick<OwnTime, 'scheduleToday'>, now = Date.now()): CalendarDay {
   return workClock(scheduleToday ? scheduleZone([scheduleToday], now) : undefined, now).today;
 }
 
-/** Who asked: the member, where the server doesn't name anybody. */
+/** The user who made the request: the member, unless the server names somebody else. */
 export const askerOf = ({ requestedBy, userId }: Pick<LeaveRequest, 'requestedBy' | 'userId'>): string =>
   requestedBy ?? userId;
 
@@ -48,7 +48,7 @@ export function cancelAbility(model: OwnTime, request: LeaveRequest, now?: numbe
   });
 }
 
-/** Newest first. */
+/** Requests for leave and for hours in one list, newest first. */
 export function myRequestItems(
   leave: readonly LeaveRequest[],
   hours: readonly HoursRequest[] | undefined,
@@ -91,7 +91,7 @@ export const leaveApproverName = (
   nameOf: (userId: string) => string,
 ): string | null => (decidedBy && decidedBy !== viewerId ? nameOf(decidedBy) : null);
 
-/** Undoing is for leave that can't simply be cancelled. */
+/** Undoing is offered only for leave that can't be cancelled. */
 export const leaveShowsUndo = (undo: TimeAbility, cancel: TimeAbility): boolean =>
   undo.state !== 'hidden' && cancel.state !== 'enabled';
 
@@ -105,7 +105,7 @@ const ACT_LABELS: Readonly<Record<LeaveAct, readonly [idle: string, busy: string
 
 export const leaveActLabel = (act: LeaveAct, busy: boolean): string => ACT_LABELS[act][busy ? 1 : 0];
 
-/** `toldName`: who hears of it. `mayBeLost`: the hours may have lapsed since. */
+/** `toldName`: who is notified. `mayBeLost`: the hours may have expired, and then don't come back. */
 export function leaveConfirmText(
   act: LeaveAct,
   request: Pick<LeaveRequest, 'minutes' | 'sickRefunded'>,

@@ -1,4 +1,5 @@
-// The states that requests for leave and for hours pass through. Every state but "pending" is final.
+// The states of requests for leave and for hours. Only a pending request can be decided; approved leave can still be
+// cancelled or undone.
 const REQUEST_STATES = ['pending', 'approved', 'declined', 'cancelled', 'reversed'] as const;
 export type RequestState = (typeof REQUEST_STATES)[number];
 export type RequestMove = 'cancel' | 'approve' | 'decline' | 'reverse';

@@ -81,9 +81,12 @@ test.each<[TimeAction, TimeActor, TimeSubject, TimeAbilityContext, string]>([
     { requestState: 'approved', decision: 'decline' },
     'This request has already been approved and cannot be declined.',
   ],
-])('%s %#', (action, actor, subject, context, answer) => {
-  expect(told(action, actor, subject, context)).toBe(answer);
-});
+])(
+  '%s goes by rights, ranks and the state of the request (case %#)',
+  (action, actor, subject, context, answer) => {
+    expect(told(action, actor, subject, context)).toBe(answer);
+  },
+);
 
 test.each([
   ['2026-03-04', 'enabled'],
@@ -96,7 +99,7 @@ test.each([
   );
 });
 
-test('an unknown state offers nothing', () => {
+test('an unknown request state counts as cancelled', () => {
   expect(['PENDING', '', undefined, 'constructor'].map(parseRequestState)).toEqual(
     Array(4).fill('cancelled'),
   );

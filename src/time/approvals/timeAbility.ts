@@ -1,5 +1,5 @@
-// Whether somebody may do something to a member's time now: the one table that decides which buttons a screen
-// has, and which of them say why they can't be pressed.
+// What a user may do with a member's leave and hours now. This table decides which buttons a screen has, and which are
+// disabled with a reason.
 import { hasPerm, PERM, type PermMask } from '../../vocabulary/community/permissions';
 import type { CalendarDay } from '../../vocabulary/dates/calendar';
 import { MAX_LEAVE_REQUEST_DAYS, MAX_PENDING_LEAVE_REQUESTS_PER_MEMBER } from '../../vocabulary/limits';
@@ -20,7 +20,7 @@ import { TIME_REFUSALS } from './timeRefusals';
 export interface TimeActor {
   readonly userId: string;
   readonly perms: PermMask;
-  /** The owner's is infinite. */
+  /** The highest rank of the user's roles; infinite for the owner. */
   readonly maxRank: number;
   readonly isOwner: boolean;
 }
@@ -41,19 +41,19 @@ export interface TimeAbilityContext {
   readonly span?: DaySpan | undefined;
   readonly todayKey?: CalendarDay | undefined;
   readonly window?: LeaveWindow | undefined;
-  /** For part of a day. */
+  /** Set when only part of a day is asked for. */
   readonly hours?: LeaveSpan | undefined;
   readonly pendingCount?: number | undefined;
-  /** The hours that approved leave holds, by day. */
+  /** The hours of approved leave, by day; new leave can't overlap them. */
   readonly approvedCover?: ReadonlyMap<CalendarDay, DayBlocks> | undefined;
-  /** The same for callers that know only the days. */
+  /** The days of approved leave, for callers that don't know its hours. */
   readonly approvedDays?: ReadonlySet<CalendarDay> | undefined;
   readonly pricing?: PricedLeave | undefined;
 }
 
 export interface TimeAbility {
   readonly state: 'hidden' | 'enabled' | 'disabled';
-  /** Why it is disabled. */
+  /** Why the action is disabled. */
   readonly reason?: string;
 }
 
@@ -96,7 +96,7 @@ function leaveRefusal({ scheduleFrom }: TimeSubject, context: TimeAbilityContext
   return span ? (overlapRefusal(span, context) ?? pricingRefusal(context)) : null;
 }
 
-/** A write to somebody's leave or hours: by the owner, or by a senior with the right. */
+/** Changes to others need the right and a higher rank than theirs; only the owner may change their own. */
 const onOthers =
   (right: PermMask, refusal: string): Rule =>
   (actor, subject) => {
@@ -113,7 +113,7 @@ const RULES = {
     const refusal = leaveRefusal(subject, context);
     return refusal ? disabled(refusal) : ENABLED;
   },
-  /** Taking back what one has asked for. */
+  /** Withdrawing a pending request that the user made. */
   cancelRequest: (actor, _subject, { requestedBy, requestState }) =>
     requestedBy === actor.userId && requestState && !isTerminalState(requestState) ? ENABLED : HIDDEN,
   setEntitlement: onOthers(PERM.MANAGE_LEAVE, TIME_REFUSALS.setLeaveRank),

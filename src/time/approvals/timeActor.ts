@@ -1,4 +1,4 @@
-// Who acts on whose time: rights and ranks of both, as the time rules compare them.
+// The user who acts and the member concerned, with the rights and ranks that `timeAbility` compares.
 import type { Community, CommunityMember } from '../../vocabulary/community/communities';
 import {
   ALL_PERMS,

@@ -1,4 +1,4 @@
-// What waits for an approver: requests for leave and for hours in one list, oldest first.
+// The approver's inbox: pending requests for leave and for hours in one list, oldest first.
 import type { CalendarDay } from '../../vocabulary/dates/calendar';
 import { shortDate } from '../../vocabulary/dates/timeLabels';
 import type { DeductsOf } from '../leave/leaveBalance';
@@ -9,9 +9,9 @@ interface InboxEntry {
   readonly id: string;
   readonly userId: string;
   readonly createdAt: number;
-  /** In periods of 24 hours. */
+  /** Whole periods of 24 hours, not calendar days. */
   readonly ageDays: number;
-  /** Undecided leave from the balance counts as granted after a while. */
+  /** The deadline for a decision: leave from the balance counts as granted if nobody decides in time. */
   readonly clock: 'overdue' | 'running' | 'none';
   readonly decideBy?: number;
   /** Empty for an hours request without readable changes. */

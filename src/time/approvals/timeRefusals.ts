@@ -1,4 +1,4 @@
-// Why something about somebody's time can't be done.
+// The reasons shown when a change of leave, hours or sick reports isn't possible.
 import type { CalendarDay } from '../../vocabulary/dates/calendar';
 import { MAX_LEAVE_REQUEST_DAYS, MAX_SELF_DAY_MINUTES } from '../../vocabulary/limits';
 

@@ -33,7 +33,7 @@ export const member = (userId: string, fields: Partial<CommunityMember> = {}): C
 });
 
 interface DeskFields {
-  /** Null: the member is no longer in it. */
+  /** Null once the member has left the company. */
   community: Community | null;
   authed: boolean;
   features: ServerFeatures;
@@ -41,7 +41,7 @@ interface DeskFields {
   roster: readonly CommunityMember[] | null;
 }
 
-/** The account as the models of the time screens see it, with the server's answers in the hands of the test. */
+/** An account as the models of the time screens see it; the test plays the server. */
 export function createTimeDesk(fields: Partial<DeskFields> = {}, clock: FakeClock = createFakeClock()) {
   const sent: TestFrame[] = [];
   const signal = new Signal();
@@ -120,11 +120,11 @@ export function createTimeDesk(fields: Partial<DeskFields> = {}, clock: FakeCloc
   return {
     clock,
     gateway,
-    /** The frames sent since the last look. */
+    /** The frames sent since the last call. */
     sent: () => sent.splice(0),
-    /** What was told over the screen since the last look. */
+    /** The errors shown over the screen since the last call. */
     told: () => told.splice(0),
-    /** Their types alone. */
+    /** The types of the frames sent since the last call. */
     asked: () => sent.splice(0).map((frame) => frame.type),
     take,
     set,

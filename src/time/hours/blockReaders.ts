@@ -1,8 +1,8 @@
-// Blocks as they come from outside, as values or as JSON text.
+// Reads blocks of working hours from the server, as values or as JSON text.
 import type { DayBlock, ScheduleMode, WeekBlocks } from '../records';
 import type { DayBlocks } from './dayBlocks';
 
-/** Undefined for a text that is no JSON. */
+/** Undefined for text that isn't valid JSON. */
 function fromText(value: unknown): unknown {
   if (typeof value !== 'string') return value;
   try {
@@ -19,7 +19,7 @@ function readBlock(value: unknown): DayBlock | null {
     : null;
 }
 
-/** The day as a whole: one odd block makes all of it unreadable. */
+/** One unreadable block makes the whole day unreadable. */
 function readDay(value: unknown): DayBlocks | null {
   if (!Array.isArray(value)) return null;
   const blocks = value.map(readBlock);
@@ -36,13 +36,13 @@ export function parseWeekBlocks(value: unknown): WeekBlocks | null {
   return week?.every((day) => day !== null) ? week : null;
 }
 
-/** Keeps the blocks that can be read. */
+/** Leaves out blocks that can't be read. */
 export function parseDayBlocks(value: unknown): DayBlocks {
   const blocks = fromText(value);
   return Array.isArray(blocks) ? blocks.map(readBlock).filter((block) => block !== null) : [];
 }
 
-/** Seven days of which some set nothing. */
+/** Seven days, null for each that sets nothing; all are null if the value can't be read. */
 export const parseNullableWeek = (value: unknown): readonly (DayBlocks | null)[] =>
   readWeek(value) ?? Array<null>(7).fill(null);
 

@@ -1,4 +1,4 @@
-// What a person's own change may not do to a day, and what it should not do to the night after it.
+// Limits on a member's own change of hours: a day may not become too long, and a short night after it brings a warning.
 import { type CalendarDay, isCalendarDay, shiftDay } from '../../vocabulary/dates/calendar';
 import { MAX_SELF_DAY_MINUTES, MIN_DAILY_REST_MINUTES } from '../../vocabulary/limits';
 import type { DayChange } from '../records';
@@ -12,7 +12,7 @@ export interface RestViolation {
   readonly restMinutes: number;
 }
 
-/** The first day that becomes longer than a person may make it. Going back to the normal week is free. */
+/** The first day that the changes make too long. Going back to the normal week is always allowed. */
 export function overlongDay(changes: readonly DayChange[], firstDay: CalendarDay = ''): CalendarDay | null {
   const overlong = changes.find(({ dayKey, from, to, revert }) => {
     const minutes = dayBlockMinutes(to);
@@ -25,11 +25,11 @@ function restBetween(first: DayBlocks | null, second: DayBlocks | null): number 
   const [last, next] = [first?.at(-1), second?.[0]];
   if (!last || !next) return null;
   const rest = MINUTES_PER_DAY - blockEnd(last) + next.startMinute;
-  // A night shift stands as one block on each of two days: work running on, not a rest.
+  // No gap at all is a night shift, stored as one block on each of two days.
   return rest === 0 ? null : rest;
 }
 
-/** The pairs of days whose rest the changes make too short, or shorter than it was. */
+/** The nights that the changes make shorter than the required rest, or shorten further. */
 export function restViolations(changes: readonly DayChange[], effectiveFor: HoursOfDay): RestViolation[] {
   const changed = new Map(changes.map((change) => [change.dayKey, change]));
   const before = (day: CalendarDay) => changed.get(day)?.from ?? effectiveFor(day);

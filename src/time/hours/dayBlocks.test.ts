@@ -70,7 +70,7 @@ test('durations and clock times', () => {
   expect([' 9:30 ', '24:00', '24:30', '9:5', '12:60'].map(parseHhmm)).toEqual([570, 1440, null, null, null]);
 });
 
-test('a deviation goes before the schedule in force, a day off too', () => {
+test('a changed day, even a day off, overrides the schedule in force', () => {
   const schedules = [
     workweek('9-17', { effectiveFrom: '2026-02-01' }),
     workweek('8-12', { effectiveFrom: '2026-03-01' }),
@@ -83,18 +83,18 @@ test('a deviation goes before the schedule in force, a day off too', () => {
     null,
     null,
   ]);
-  // Hours that can't be read are not those of an older version.
+  // A version whose hours can't be read has none, rather than those of the version before it.
   const unread = [...schedules, workweek('', { effectiveFrom: '2026-04-01', blocks: [] })];
   expect(effectiveDayBlocks({ dayKey: '2026-04-02', schedules: unread })).toBeNull();
 });
 
-test('a member’s day goes by the clock of the schedule in force', () => {
+test('a member’s day follows the time zone of the schedule in force', () => {
   const schedules = [
     workweek('9-17', { effectiveFrom: '2026-03-01', zone: 'Europe/Amsterdam' }),
     workweek('9-17', { effectiveFrom: '2027-01-01', zone: 'Pacific/Auckland' }),
   ];
   const at = (now: number) => workClock(scheduleZone(schedules, now), now);
-  // The hour after two is skipped that night.
+  // The clocks go forward from two to three that night.
   expect(at(Date.UTC(2026, 2, 29, 1, 30))).toEqual({ today: '2026-03-29', nowMinute: 210 });
   expect(at(Date.UTC(2026, 11, 31, 23, 30))).toEqual({ today: '2027-01-01', nowMinute: 30 });
   expect(at(Date.UTC(2027, 0, 1, 12))).toEqual({ today: '2027-01-02', nowMinute: 60 });
@@ -102,7 +102,7 @@ test('a member’s day goes by the clock of the schedule in force', () => {
   expect(scheduleZone([workweek('9-17', { zone: 'Nowhere' })], 0)).toBeUndefined();
 });
 
-test('blocks are read from values and from text, a day leniently and a week whole', () => {
+test('blocks are read from values and from JSON; an unreadable one is dropped from a day, but spoils a week', () => {
   const [block] = hours('9-17');
   const odd = { startMinute: '9', minutes: 1 };
   expect(parseDayBlocks(JSON.stringify([block, odd, null, 7]))).toEqual([block]);
@@ -120,7 +120,7 @@ test('only days made longer count as too long, and going back to the normal week
   expect(overlongDay([{ ...changed('2026-03-04', '8-20', '8-21'), revert: true }])).toBeNull();
 });
 
-test('short nights are told of when the change makes them', () => {
+test('too little rest brings a warning only if the change causes it', () => {
   const rest = (from: string, to: string, tuesday: string) =>
     restViolations([changed('2026-03-02', from, to)], (day) => hours(day === '2026-03-03' ? tuesday : ''));
   const short = { fromDay: '2026-03-02', toDay: '2026-03-03', restMinutes: 480 };

@@ -1,10 +1,9 @@
-// Stretches of working time within one day, and what can be done with them. Lists go in order of their
-// start without overlapping; `mergeDayBlocks` brings any list into that form. Nothing here changes its input.
+// Blocks: stretches of working time within one day. Lists are sorted by start and don't overlap; `mergeDayBlocks`
+// brings any list into that form. Nothing here changes its input.
 import type { DayBlock, WeekBlocks } from '../records';
 
 export const MINUTES_PER_DAY = 1440;
 
-/** A day's blocks. */
 export type DayBlocks = readonly DayBlock[];
 /** The side of a day on which hours are added or taken away. */
 export type DaySide = 'start' | 'end';
@@ -13,7 +12,7 @@ export const blockEnd = (block: DayBlock): number => block.startMinute + block.m
 const byStart = (a: DayBlock, b: DayBlock) => a.startMinute - b.startMinute;
 export const inOrder = (blocks: DayBlocks): DayBlocks => [...blocks].sort(byStart);
 
-/** The blocks in order, those that touch or overlap made one. */
+/** Sorts the blocks and joins those that touch or overlap. */
 export function mergeDayBlocks(blocks: DayBlocks): DayBlocks {
   const merged: DayBlock[] = [];
   for (const block of blocks.filter((b) => b.minutes > 0).sort(byStart)) {
@@ -50,13 +49,13 @@ function cut(block: DayBlock, by: DayBlock): DayBlocks {
   ].filter((piece) => piece.minutes > 0);
 }
 
-/** What is left of the first list outside the second. */
+/** What is left of `blocks` outside `away`. */
 export function subtractDayBlocks(blocks: DayBlocks, away: DayBlocks): DayBlocks {
   const left = away.reduce((pieces, by) => pieces.flatMap((piece) => cut(piece, by)), blocks);
   return inOrder(left);
 }
 
-/** Block by block; two blocks that touch differ from the one they make together. */
+/** Compares block by block: two blocks that touch differ from the one they make together. */
 export const sameDayBlocks = (a: DayBlocks, b: DayBlocks): boolean =>
   a.length === b.length &&
   a.every((block, i) => block.startMinute === b[i]?.startMinute && block.minutes === b[i]?.minutes);
@@ -84,7 +83,7 @@ export function dayMidpointMinute(blocks: DayBlocks): number | null {
   return null;
 }
 
-/** The day with that much less work at one side; gaps don't count. */
+/** Takes work off one side of the day; gaps between blocks don't count. */
 export function trimDayBlocks(blocks: DayBlocks, minutes: number, side: DaySide): DayBlocks {
   let left = Math.max(0, Math.round(minutes));
   const trimmed: DayBlock[] = [];
@@ -98,7 +97,7 @@ export function trimDayBlocks(blocks: DayBlocks, minutes: number, side: DaySide)
   return side === 'end' ? trimmed.reverse() : trimmed;
 }
 
-/** The day with that much more work at one side; null for a day off, and where the day has no room for it. */
+/** Adds work at one side of the day; null for a day off, or if it would reach past midnight. */
 export function extendDayBlocks(blocks: DayBlocks, minutes: number, side: DaySide): DayBlocks | null {
   const more = Math.round(minutes);
   const at = side === 'end' ? blocks.length - 1 : 0;
@@ -120,7 +119,7 @@ function blockRefusal(block: DayBlock, previousEnd: number): string | null {
   return block.startMinute < previousEnd ? 'two time blocks overlap.' : null;
 }
 
-/** The blocks are expected in order. */
+/** Expects the blocks sorted by start. */
 export function validateDayBlocks(blocks: DayBlocks, label = 'a day'): string | null {
   let previousEnd = -1;
   for (const block of blocks) {

@@ -1,9 +1,9 @@
-// Lengths of working time and minutes of the day as people read and type them.
+// Durations and times of the day, as people read and type them.
 import { pad2 } from '../../vocabulary/dates/calendar';
 import type { DayBlock } from '../records';
 import { blockEnd, type DayBlocks, MINUTES_PER_DAY } from './dayBlocks';
 
-/** "45m", "8h", "7h 30m"; the sign is left to the words around it. */
+/** "45m", "8h", "7h 30m"; always without a sign. */
 export function formatMinutes(minutes: number): string {
   const all = Math.abs(Math.round(minutes));
   const [hours, rest] = [Math.floor(all / 60), all % 60];

@@ -1,4 +1,4 @@
-// No screen on the phone uses this yet: how a holiday comes back from year to year, as calendars are edited.
+// How a holiday recurs from year to year, for editing calendars. No screen uses this yet.
 import {
   type CalendarDay,
   calendarDayOf,
@@ -9,18 +9,18 @@ import {
 
 const HOLIDAY_EVERY_N_MAX = 50;
 
-/** For days from a country's list. */
+/** For holidays from a country's list. */
 export type TemplateRecurrence =
   | { readonly kind: 'every' }
-  /** Counted from that year, which is one of them. */
+  /** Every `n` years, starting with `fromYear`. */
   | { readonly kind: 'everyN'; readonly n: number; readonly fromYear: number }
-  /** On the list, but not kept here. */
+  /** A holiday on the list that the company doesn't observe. */
   | { readonly kind: 'never' };
 
-/** For a company's own days. */
+/** For holidays that the company adds itself. */
 export type CompanyRecurrence =
   | { readonly kind: 'fixed'; readonly month: number; readonly day: number }
-  /** The first to the fourth such weekday of the month, or by -1 the last. */
+  /** `n`: the first to the fourth such weekday of the month, or -1 for the last. */
   | { readonly kind: 'nth'; readonly month: number; readonly weekday: number; readonly n: number }
   | { readonly kind: 'once'; readonly dayKey: CalendarDay };
 
@@ -64,7 +64,7 @@ const isWhole = (value: number, least: number, most: number): boolean =>
   Number.isInteger(value) && value >= least && value <= most;
 
 const NO_DATE = 'That is not a valid date.';
-/** 29 February is a date, if not of every year. */
+/** Dates are checked in a leap year, so that 29 February is valid. */
 const LEAP_YEAR = 2024;
 
 export function recurrenceRefusal(

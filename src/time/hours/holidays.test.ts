@@ -10,11 +10,11 @@ test.each([
   [2026, 12, 5, -1, '2026-12-25'],
   [2024, 2, 4, 5, '2024-02-29'],
   [2025, 2, 4, 5, null],
-])('in %i-%i, weekday %i, number %i', (year, month, weekday, n, day) => {
+])('nth weekday of a month: %i-%i, weekday %i, number %i', (year, month, weekday, n, day) => {
   expect(nthWeekdayOfMonth(year, month, weekday, n)).toBe(day);
 });
 
-test('rules come back in their years', () => {
+test('holidays recur in the years of their rule, and impossible rules are refused', () => {
   const leapDay = { kind: 'fixed', month: 2, day: 29 } as const;
   expect([
     recurrenceRefusal(leapDay, 'company'),

@@ -45,7 +45,7 @@ export function holidayNameForDay({
   return calendarId && holidays(calendarId, dayKey);
 }
 
-/** A day that was changed by itself goes before the holiday. Null where no schedule is in force. */
+/** The hours worked on a day: none on a holiday, unless that very day was changed. Null without a schedule. */
 export function holidayDayBlocks(
   day: MemberDay & { readonly deviations?: Deviations | undefined },
 ): DayBlocks | null {

@@ -27,7 +27,7 @@ interface Held {
   options?: HoursEditorOptions;
 }
 
-/** A Wednesday at eleven, with a week of eight hours a day behind and ahead. */
+/** The editor on Wednesday, 4 March 2026 at eleven, for a member who works eight hours a day. */
 function start({
   perms = 0,
   flex = false,
@@ -92,7 +92,7 @@ test('hours are moved, never added or dropped, and only the days that change are
   ]);
 });
 
-test('whoever may place their own hours does so at once, but not those that are over', () => {
+test('flexible hours and the right to change one’s own apply at once, but not for past hours', () => {
   const flex = start({ flex: true });
   flex.change(THURSDAY, '10-18');
   expect(flex.editor.get().direct).toBe(true);
@@ -121,7 +121,7 @@ test('blocks may be added in any order', () => {
   expect(editor.get().restWarnings).toMatchObject([{ fromDay: THURSDAY, restMinutes: 480 }]);
 });
 
-test('a long normal day can be gone back to, though nobody may make one', () => {
+test('a day can go back to its normal hours even if they are too long to be chosen', () => {
   const { editor, change, deviate } = start({ text: '7-20', perms: PERM.MANAGE_OWN_SCHEDULE });
   deviate([THURSDAY, '7-19', 1], [FRIDAY, '6-20', 1]);
   change(THURSDAY, null);
@@ -131,7 +131,7 @@ test('a long normal day can be gone back to, though nobody may make one', () => 
   expect(editor.get()).toMatchObject({ longDay: THURSDAY, canSubmit: false });
 });
 
-test('hours of a shorter day are offered back on days that are free for them', () => {
+test('the hours of a shorter day can be made up on days that have room for them', () => {
   const holiday = askedLeave({ state: 'approved', days: [pricedDay(FRIDAY)] });
   const offered = (at: number) => {
     const { editor } = start({ at, leave: [holiday], options: { shorter: true } });
@@ -164,7 +164,7 @@ test('days outside the window, named twice or beyond the fourteenth are refused'
   expect(why('2026-03-30')[1]).toBe('A schedule change can cover at most 14 days.');
 });
 
-test('only the very change that was sent settles it, in whatever order requests are listed', () => {
+test('the editor settles only when the change it sent shows up, whatever the order of requests', () => {
   const older = askedHours({ id: 'older' });
   const { desk, editor, change, deviate, list, settled } = start({ requests: [older] });
   change(THURSDAY, '9-16');
@@ -180,7 +180,7 @@ test('only the very change that was sent settles it, in whatever order requests 
   expect(desk.clock.pending).toBe(0);
 });
 
-test('a change of one’s own settles once its hours are in force', () => {
+test('a change that needs no approval settles once its hours are in force', () => {
   const { editor, change, deviate, settled } = start({ perms: PERM.MANAGE_OWN_SCHEDULE });
   change(THURSDAY, '9-16');
   change(FRIDAY, '9-18');
@@ -191,7 +191,7 @@ test('a change of one’s own settles once its hours are in force', () => {
   expect([settled(), editor.get().isDirty]).toEqual([1, false]);
 });
 
-test('a list that comes first after sending settles nothing that was decided before', () => {
+test('older decisions in the first list after sending don’t settle the change', () => {
   const { editor, change, list, settled } = start({ requests: null });
   change(THURSDAY, '9-16');
   change(FRIDAY, '9-18');
@@ -231,13 +231,13 @@ test('the wait for the hours ends after ten seconds and can be started over', as
   expect(desk.clock.pending).toBe(0);
 });
 
-test('a shorter day begins on the day where the member is employed, if it can be changed at all', () => {
+test('the day to shorten is today in the schedule’s time zone, if that can be changed', () => {
   const firstIn = (zone: string, at: number) => {
     const { desk, editor } = start({ at });
     desk.take('member-schedules', { userId: 'ann', schedules: [workweek('9-17', { zone })] });
     return editor.get().shortDay;
   };
   expect(firstIn('Asia/Tokyo', Date.UTC(2026, 2, 4, 22, 30))).toBe(THURSDAY);
-  // It is still Sunday there, and the week that can be changed begins on Monday.
+  // In Honolulu it is still Sunday, but the days that can be changed begin on Monday.
   expect(firstIn('Pacific/Honolulu', Date.UTC(2026, 2, 2, 8))).toBe(MONDAY);
 });

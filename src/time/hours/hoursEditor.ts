@@ -1,5 +1,5 @@
-// The model of the hours editor. A change that was sent counts as done once the very days and hours of it show in
-// what the server says, never because something else has changed.
+// The model of the hours editor. A sent change has landed once the server's records show exactly its days and hours;
+// other changes in them don't count.
 import type { Clock } from '../../platform/clock';
 import { createStore, patch } from '../../state/store';
 import type { Community } from '../../vocabulary/community/communities';
@@ -25,16 +25,16 @@ interface HoursDraft {
 }
 
 interface HoursForm {
-  /** In the order of their days. */
+  /** Sorted by day. */
   readonly edits: readonly DayEdit[];
   readonly note: string;
   readonly error: string | null;
-  /** Null until the person has chosen one. */
+  /** The day to make shorter; null until the member has chosen one. */
   readonly shortDay: CalendarDay | null;
   /** "end" leaves early, "start" begins late. */
   readonly shortEnd: DaySide;
   readonly shortMinutes: number;
-  /** The day that was last made shorter. */
+  /** The day that was last made shorter: its hours are to be made up on others. */
   readonly anchor: CalendarDay | null;
 }
 
@@ -47,7 +47,7 @@ export interface HoursEditorOptions {
   readonly startDay?: CalendarDay;
   readonly shorter?: boolean;
   readonly initialDraft?: HoursDraft;
-  /** A sent change has shown up. */
+  /** Called when a sent change shows up in the server's records. */
   readonly onSettled?: () => void;
 }
 
@@ -57,7 +57,7 @@ export interface HoursEditor extends ScreenModel<HoursEditorState> {
   addEditDay(day: CalendarDay): boolean;
   /** Null puts the day back to the normal week. */
   setEditBlocks(day: CalendarDay, blocks: DayBlocks | null): void;
-  /** Makes a day that was to go back to normal one with hours of its own. */
+  /** Gives hours of its own to a day that was to go back to the normal week. */
   editInstead(day: CalendarDay): void;
   removeDay(day: CalendarDay): void;
   discard(): void;
@@ -65,7 +65,7 @@ export interface HoursEditor extends ScreenModel<HoursEditorState> {
   setShortDay(day: CalendarDay): void;
   setShortEnd(side: DaySide): void;
   setShortMinutes(minutes: number): void;
-  /** Makes the chosen day shorter, in place of the one before. */
+  /** Makes the chosen day shorter, in place of the one shortened before. Null if it can't be. */
   applyShorter(): CalendarDay | null;
   addMakeUp(slot: MakeUpSlot): void;
   submit(): void;
@@ -74,7 +74,7 @@ export interface HoursEditor extends ScreenModel<HoursEditorState> {
 interface Sent {
   readonly changes: readonly DayChange[];
   readonly direct: boolean;
-  /** The requests held when it went out; undefined when the list hadn't come yet. */
+  /** The ids of the member's requests at the time of sending; undefined if they weren't loaded yet. */
   readonly known: ReadonlySet<string> | undefined;
   readonly stamps: ReadonlyMap<CalendarDay, number>;
 }
@@ -126,7 +126,7 @@ export function createHoursEditor(
   const community = () => gateway.communities.all.get(id) ?? first;
   const schedulesHeld = () => gateway.time.memberSchedules.get(id)?.get(userId);
 
-  /** Now, by the clock that the member's schedule goes by. */
+  /** The current day and minute in the time zone of the member's schedule. */
   function ownNow() {
     const now = clock.now();
     const { today, nowMinute } = workClock(scheduleZone(schedulesHeld() ?? [], now), now);
@@ -187,7 +187,7 @@ export function createHoursEditor(
         ...view,
         note,
         error: error ?? refusal,
-        // Where the member is employed the day may be another one than here, even of another week.
+        // Today in the schedule's time zone may lie outside the editable days, which follow the device's.
         shortDay: shortDay ?? earlierDay(laterDay(read.ownToday, view.firstDay), view.lastDay),
         shortEnd,
         shortMinutes,
@@ -205,7 +205,7 @@ export function createHoursEditor(
     },
   });
 
-  /** Nothing changes under a write that is on its way: it would be lost when the change settles. */
+  /** Input is ignored while a change is being sent: it would be lost when the change lands. */
   function change(fields: Partial<HoursForm>): void {
     if (model.get().pending) return;
     flight.clearError();
@@ -303,7 +303,7 @@ export function createHoursEditor(
             }),
         hasLanded: () => hasArrived(sent, model.get()),
         onLanded() {
-          // Whatever was changed since stays.
+          // Edits made since, after a timeout, are kept.
           if (form.get().edits !== edits) return;
           form.set({ ...form.get(), edits: [], note: '', error: null, anchor: null });
           onSettled?.();

@@ -1,4 +1,4 @@
-// What a member may do in the hours editor, and what it says about it.
+// Rules and texts of the hours editor.
 import {
   type CalendarDay,
   calendarDayFromDayNumber,
@@ -30,7 +30,7 @@ export const HOURS_NOT_CONFIRMED =
 const MAKE_UP_SEARCH_DAYS = 14;
 const MAX_MAKE_UP_SLOTS = 2;
 
-/** The days that an own change may touch: from this Monday on, and never more than one query answers. */
+/** The days that a member can edit, from this Monday on; no more than one answer about changed days covers. */
 export function hoursEditWindow(today: CalendarDay, horizonDays = SCHEDULE_HORIZON_DEFAULT_DAYS) {
   const day = dayNumberFromCalendarDay(today);
   const monday = weekStartDayNumber(day);
@@ -121,7 +121,7 @@ export interface MakeUpSlot {
   readonly blocks: DayBlocks;
 }
 
-/** The next days on which hours taken off another day can be made up, at their end. */
+/** The next days that have room at their end for the hours taken off `anchorDay`. */
 export function makeUpSlots(input: MakeUp): MakeUpSlot[] {
   const { anchorDay, owed, today, lastDay, editedDays, effectiveFor, rulesFor } = input;
   const slots: MakeUpSlot[] = [];

@@ -1,4 +1,4 @@
-// What the hours editor knows of the days and of the change being made: whether it balances, keeps the rules, and
+// What the hours editor shows of the days and of the change being made: whether it balances, keeps the rules, and
 // applies at once or needs an approval.
 import type { Roster } from '../../gateway/community/records';
 import { hasPerm, type MyPerms, PERM } from '../../vocabulary/community/permissions';
@@ -29,9 +29,9 @@ const FLEX_SEARCH_DAYS = 14;
 export interface HoursEditorInput {
   readonly userId: string;
   readonly horizonDays: number | undefined;
-  /** The device's day on which the editor was opened; windows and labels go by it. */
+  /** The device's date when the editor was opened; the editable days and the labels follow it. */
   readonly todayKey: CalendarDay;
-  /** Today and the minute of the day by the schedule's clock; the rules go by these. */
+  /** Date and minute of the day in the schedule's time zone; the working rules follow these. */
   readonly ownToday: CalendarDay;
   readonly ownMinute: number;
   readonly schedules: readonly MemberSchedule[] | undefined;
@@ -79,7 +79,7 @@ export function hoursEditorView(input: HoursEditorInput) {
   const changes = edits.flatMap(({ dayKey, blocks }): DayChange[] => {
     const from = effectiveFor(dayKey);
     if (!from) return [];
-    // The editor's rows stay where they were put; the rules want them in the order of the day.
+    // The editor keeps blocks in the order in which they were added; the rules need them sorted.
     if (blocks) return [{ dayKey, from, to: inOrder(blocks) }];
     return [{ dayKey, from, to: days.normalFor(dayKey) ?? [], revert: true }];
   });
@@ -152,7 +152,7 @@ export function hoursEditorView(input: HoursEditorInput) {
     droppedDays,
     net,
     shapeError,
-    /** Applied at once; otherwise an approver is asked. */
+    /** The change applies at once; otherwise an approver has to decide. */
     direct: plan.direct,
     ruleErrors,
     longDay,

@@ -1,4 +1,4 @@
-// What a member works on each day, out of all that is loaded of them.
+// A member's hours on each day, from their schedules, changed days and the holidays.
 import type { CalendarDay } from '../../vocabulary/dates/calendar';
 import type { HolidayCalendars, MemberSchedule, ScheduleDeviation } from '../records';
 import { holidayDayBlocks, holidayLookupOf, holidayNameForDay } from './holidays';
@@ -7,7 +7,7 @@ import { type Deviations, deviationsByDay, type HoursOfDay, scheduleForDay } fro
 export interface MemberHours {
   readonly deviations: Deviations;
   readonly effectiveFor: HoursOfDay;
-  /** The same without the changes of single days. */
+  /** The hours of the normal week, without changes of single days. */
   readonly normalFor: HoursOfDay;
   readonly holidayOf: (day: CalendarDay) => string | null;
 }

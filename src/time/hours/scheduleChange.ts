@@ -11,7 +11,7 @@ const added = ({ from, to }: Pick<DayChange, 'from' | 'to'>) => dayBlockMinutes(
 export const netMinutesOf = (changes: readonly DayChange[]): number =>
   changes.reduce((net, change) => net + added(change), 0);
 
-/** `movedMinutes`: what is taken off days. */
+/** `movedMinutes`: the minutes taken off days. */
 export const changeSummary = (changes: readonly DayChange[]): { days: number; movedMinutes: number } => ({
   days: changes.length,
   movedMinutes: changes.reduce((moved, change) => moved + Math.max(0, -added(change)), 0),

@@ -12,16 +12,16 @@ import { type DayBlocks, weekBlockMinutes } from './dayBlocks';
 import { formatMinutes } from './durations';
 
 export type Deviations = ReadonlyMap<CalendarDay, DayBlocks>;
-/** The hours in force on a day, null where no schedule is. */
+/** The hours in force on a day; null without a schedule. */
 export type HoursOfDay = (day: CalendarDay) => DayBlocks | null;
 
-/** Weeks are shown from Monday on. */
+/** Weekdays as screens show them, Monday first. */
 export const WEEK_DISPLAY_ORDER: readonly number[] = [1, 2, 3, 4, 5, 6, 0];
 
 export const deviationsByDay = (deviations: readonly ScheduleDeviation[]): Deviations =>
   new Map(deviations.map((deviation) => [deviation.dayKey, deviation.blocks]));
 
-/** The latest version that has begun by that day. */
+/** The version of the schedule that is in force on a day. */
 export function scheduleForDay<T extends Pick<MemberSchedule, 'effectiveFrom'>>(
   schedules: readonly T[],
   day: CalendarDay,
@@ -47,7 +47,7 @@ export function effectiveDayBlocks({ dayKey, schedules, deviations }: EffectiveD
   return deviation ?? scheduleForDay(schedules, dayKey)?.blocks[weekdayOfDay(dayKey)] ?? null;
 }
 
-/** Whose clock says when the member's days begin; undefined leaves it to the device. */
+/** The time zone of the schedule, by which the member's days begin; undefined means the device's. */
 export function scheduleZone(
   schedules: readonly Pick<MemberSchedule, 'effectiveFrom' | 'zone'>[],
   now: number,
@@ -57,7 +57,7 @@ export function scheduleZone(
   return zone !== undefined && isValidTimeZone(zone) ? zone : undefined;
 }
 
-/** The day and its minute where the member works. */
+/** The current date and minute of the day in a time zone; undefined means the device's. */
 export function workClock(zone: string | undefined, now: number): { today: CalendarDay; nowMinute: number } {
   if (zone === undefined) {
     const date = new Date(now);

@@ -7,7 +7,7 @@ import { formatDayBlocks, formatMinutes } from './durations';
 import { WEEK_DISPLAY_ORDER } from './schedules';
 import type { DayRules } from './workingRules';
 
-/** "Mon–Fri 09:00–17:00 · Sat no hours": days in a row with the same text stand together. */
+/** "Mon–Fri 09:00–17:00 · Sat no hours": days in a row with the same text are joined. */
 export function summarizeWeek<T>(week: readonly T[], textOf: (day: T) => string | null): string {
   const names = weekdayLabels(0);
   const runs: { first: number; last: number; text: string | null }[] = [];
@@ -45,7 +45,7 @@ export function describeWorkingRules(rules: WorkingRules): { kind: string; detai
   };
 }
 
-/** `minutes`: what the member places that day, where they may. */
+/** `minutes`: the length of that day, for members who place their hours themselves. */
 export function describeDayRules(rules: DayRules, minutes?: number): string | null {
   const { flex, window, core, maxBlocksPerDay, minBlockMinutes } = rules;
   const parts = [

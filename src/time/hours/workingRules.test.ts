@@ -37,7 +37,7 @@ test.each([
     { minBlockMinutes: 60 },
     'Each block must be at least 1h long (16:00–16:30 is shorter).',
   ],
-])('%s at minute %s', (blocks, now, changes, refusal) => {
+])('hours %s under the working rules, at minute %s', (blocks, now, changes, refusal) => {
   expect(placementRefusal(hours(blocks), dayRules({ ...rules, ...changes }, 1), now)).toBe(refusal);
 });
 
@@ -49,7 +49,7 @@ test('a schedule without a rule set takes the default, one whose set is gone has
   expect(dayRules(rules, 1, week([])).core).toEqual([]);
 });
 
-test('hours are moved at once within flexible days to come, and asked for otherwise', () => {
+test('moving hours within future flexible days applies at once, anything else needs approval', () => {
   const today = '2026-03-04';
   const plan = (changes: OwnWrite['changes'], more: Partial<OwnWrite> = {}) =>
     planOwnWrite({
@@ -76,7 +76,7 @@ test('hours are moved at once within flexible days to come, and asked for otherw
   expect(plan([])).toEqual({ direct: false, refusals: [] });
 });
 
-test('rules are checked and told', () => {
+test('working rules are checked and described', () => {
   const monday = (day: string) => rules.window.map((all, i) => (i === 1 ? hours(day) : all));
   expect(workingRulesRefusal(rules)).toBeNull();
   expect(workingRulesRefusal({ ...rules, core: monday('7-9') as WorkingRules['core'] })).toBe(

@@ -76,7 +76,7 @@ export function coreOverridesRefusal(overrides: readonly (DayBlocks | null)[]): 
   return null;
 }
 
-/** A schedule whose rule set is gone has no rules: the default is for those that name none. */
+/** The default rules apply to schedules that name none; a schedule whose rule set was deleted has no rules. */
 export function rulesForContract(
   workingRulesId: string | null | undefined,
   answer: Pick<WorkingRulesAnswer, 'sets' | 'defaultId'>,
@@ -95,7 +95,7 @@ export const dayRules = (rules: WorkingRules, weekday: number, overrides?: CoreO
 
 const atMostBlocks = (most: number) => `at most ${plural(most, 'block')}`;
 
-/** Whether the day's hours keep the rules. With `nowMinute` only the part of the day from then on is judged. */
+/** Why the hours of a day break the rules; null if they don't. With `nowMinute` only the rest of the day is checked. */
 export function placementRefusal(
   blocks: DayBlocks,
   rules: DayRules,
@@ -136,7 +136,7 @@ function keepsThePast({ before, after, nowMinute }: FlexChange): boolean {
   return sameWorkingTime(worked(before), worked(after));
 }
 
-/** Whether members may place their hours within the day like this by themselves. */
+/** Why members with flexible hours can't make this change without approval; null if they can. */
 function flexRefusal(change: FlexChange & { readonly rules: DayRules }): string | null {
   const total = dayBlockMinutes(change.before);
   const more = dayBlockMinutes(change.after) - total;
@@ -149,7 +149,7 @@ function flexRefusal(change: FlexChange & { readonly rules: DayRules }): string 
 }
 
 export interface OwnWrite {
-  /** The days that really change. */
+  /** Only days whose hours differ. */
   readonly changes: readonly {
     readonly dayKey: CalendarDay;
     readonly from: DayBlocks;
@@ -157,13 +157,13 @@ export interface OwnWrite {
   }[];
   readonly rulesFor: RulesOfDay;
   readonly canManageOwn: boolean;
-  /** Today and the minute of the day, on the schedule's clock. */
+  /** Date and minute of the day in the schedule's time zone. */
   readonly today: CalendarDay;
   readonly nowMinute: number;
 }
 
 export interface OwnWritePlan {
-  /** Applied at once; otherwise it is asked for. */
+  /** The change applies at once; otherwise it needs approval. */
   readonly direct: boolean;
   readonly refusals: readonly { readonly dayKey: CalendarDay; readonly reason: string }[];
 }

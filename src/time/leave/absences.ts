@@ -23,7 +23,7 @@ export interface OutEntry extends TeamAbsence {
   readonly userId: string;
 }
 
-/** An absence that begins and ends at a moment. */
+/** An absence with an exact start and end. */
 export interface TimedAbsence {
   readonly startsAt: number;
   readonly endsAt: number;
@@ -40,7 +40,7 @@ interface CoverageInput extends TeamAbsence {
 export interface DepartmentCoverage {
   readonly department: string;
   readonly size: number;
-  /** The most who are away at one moment, the subject among them. */
+  /** The most members away at the same time, the one who asks included. */
   readonly outWithThis: number;
   readonly day: CalendarDay;
 }
@@ -50,11 +50,11 @@ export const spansMeet = (a: DaySpan, b: DaySpan): boolean => a.toDay >= b.fromD
 const startOf = ({ startTs = Number.NEGATIVE_INFINITY }: TeamAbsence) => startTs;
 const endOf = ({ endTs = Number.POSITIVE_INFINITY }: TeamAbsence) => endTs;
 
-/** Whether both are away at one moment: one may be back before the other leaves. */
+/** Whether two absences overlap: on the same day, one may end before the other begins. */
 export const awayTogether = (a: TeamAbsence, b: TeamAbsence): boolean =>
   spansMeet(a, b) && startOf(a) < endOf(b) && startOf(b) < endOf(a);
 
-/** When leave keeps a member away, by the clock where they work. */
+/** The absence that leave causes. `zone`: the time zone in which the hours of part of a day are meant. */
 export function leaveAbsence(
   { fromDay, toDay, span }: Pick<LeaveRequest, 'fromDay' | 'toDay' | 'span'>,
   zone: string,
@@ -65,9 +65,9 @@ export function leaveAbsence(
   return { fromDay, toDay, startTs: at(span.startMinute), endTs: at(span.endMinute) };
 }
 
-/** The most of them who are away at one moment of their day, from `since` on. */
+/** The most people away at the same time, from `since` on. */
 function mostAtOnce(out: readonly OutEntry[], since: number): number {
-  // It only becomes more when somebody leaves.
+  // Their number only rises when an absence begins.
   const moments = new Set(out.map((entry) => Math.max(startOf(entry), since)));
   const awayAt = (ts: number) =>
     new Set(out.filter((e) => startOf(e) <= ts && ts < endOf(e)).map((e) => e.userId)).size;

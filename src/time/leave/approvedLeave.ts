@@ -7,11 +7,11 @@ import { leaveHeldBlocks, leaveTakenBlocks } from './leaveDays';
 export type BlocksByDay = ReadonlyMap<CalendarDay, DayBlocks>;
 
 export interface ApprovedLeave {
-  /** The days on which it costs anything. */
+  /** The days on which the leave costs any hours. */
   readonly days: ReadonlySet<CalendarDay>;
-  /** What no other leave may touch. */
+  /** The hours that no other leave may overlap. */
   readonly cover: BlocksByDay;
-  /** The working hours that it takes. */
+  /** The working hours that the leave takes. */
   readonly taken: BlocksByDay;
 }
 

@@ -184,7 +184,7 @@ test('the only kind of leave is chosen, and one that is no longer offered has to
   expect(start({ userId: 'boss' }).ask.get().route).toContain('approved as soon as you send it');
 });
 
-test('the strip says what each day holds', () => {
+test('the strip of days shows the hours and the leave of each', () => {
   const approved = askedLeave({
     state: 'approved',
     days: [{ ...pricedDay('2026-03-05', '9-17', 240), taken: hours('9-13') }],

@@ -1,5 +1,5 @@
-// The model of the form by which a member asks for leave. What was sent is done when the request shows up among
-// the member's own, never when it went out.
+// The model of the form by which a member asks for leave. A sent request has landed once it shows up among the member's
+// own, not when it went out.
 import type { Clock } from '../../platform/clock';
 import { createStore, patch, type Readable } from '../../state/store';
 import type { CalendarDay } from '../../vocabulary/dates/calendar';
@@ -12,7 +12,7 @@ import { type AskLeaveView, askLeaveView, type LeaveForm, type LeavePart, shownH
 import type { MyTimeState } from './myTime';
 
 export interface AskLeaveState extends AskLeaveView {
-  /** Why the server refused, in its own words. */
+  /** Why the last request failed: the server's own words, or that no answer came. */
   readonly error: string | null;
 }
 
@@ -20,7 +20,7 @@ export interface AskLeaveOptions {
   readonly initialDraft?: LeaveForm | undefined;
   readonly initialFrom?: CalendarDay | undefined;
   readonly initialTo?: CalendarDay | undefined;
-  /** The request is stored. */
+  /** Called once the server has stored the request. */
   readonly onLanded: () => void;
 }
 
@@ -33,7 +33,7 @@ export interface AskLeave extends ScreenModel<AskLeaveState> {
   pickPart(part: LeavePart): void;
   setHours(end: 'start' | 'end', minute: number): void;
   send(): void;
-  /** What was entered, to go on with later; null when there is nothing, or when it was sent. */
+  /** The unfinished form, to go on with later; null if it is empty, being sent or done. */
   draftToPark(): LeaveForm | null;
 }
 
@@ -42,7 +42,7 @@ interface Sent {
   readonly fromDay: CalendarDay;
   readonly toDay: CalendarDay;
   readonly hours: LeaveSpan | null;
-  /** The requests held when it went out. */
+  /** The ids of the member's requests at the time of sending. */
   readonly known: ReadonlySet<string>;
 }
 
@@ -88,7 +88,7 @@ export function createAskLeave(
     }),
   });
 
-  /** Nothing changes under a request that is on its way: it would be lost when the form closes. */
+  /** Input is ignored while the request is being sent: it would be lost when the form closes. */
   const change = (fields: Partial<LeaveForm>) => {
     if (flight.get().busy) return;
     flight.clearError();
@@ -142,7 +142,7 @@ export function createAskLeave(
           ),
         hasLanded: () => myTime.get().mine?.some((request) => isSent(request, sent)) ?? false,
         onLanded() {
-          // Whatever was entered since stays.
+          // The form was changed since, after a timeout, so it stays open.
           if (form.get() !== entered) return;
           hasLanded = true;
           onLanded();

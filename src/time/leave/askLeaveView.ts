@@ -16,7 +16,7 @@ import { carriedRoomOn, splitForPots } from './leavePots';
 import { LEAVE_DECISION_DAYS, named, type SentencePart, said } from './leaveTexts';
 import type { LeaveStripDay, MyTimeView } from './myTimeView';
 
-/** Whole days, one half of a single day, or hours of one's own. */
+/** Whole days, half of a single day, or hours that the member enters. */
 export type LeavePart = 'full' | 'morning' | 'afternoon' | 'other';
 
 interface OwnHours {
@@ -42,13 +42,13 @@ export interface AskLeavePreview {
   readonly over: boolean;
 }
 
-/** The type asked for: a single one needs no choice, and one that is no longer offered is none. */
+/** The chosen type of leave. A single type is chosen by itself; one that is no longer offered doesn't count. */
 function shownTypeId({ typeId }: LeaveForm, { liveTypes }: Pick<MyTimeView, 'liveTypes'>): string {
   if (liveTypes.some((type) => type.id === typeId)) return typeId;
   return liveTypes.length === 1 ? liveTypes[0]!.id : '';
 }
 
-/** The part of the day that is asked for, as far as the days chosen allow one. */
+/** The part of the day that is asked for; only a single day has one. */
 export function shownHours({ from, to, part, hours: own }: LeaveForm, t: MyTimeView) {
   const offerHours = t.spansOn && from !== '' && from === to;
   const presets = offerHours ? t.presetsFor(from) : null;
@@ -71,7 +71,7 @@ export function shownHours({ from, to, part, hours: own }: LeaveForm, t: MyTimeV
   };
 }
 
-/** The hours that the cost comes from, and what that leaves. */
+/** Which hours the leave is charged to, this year's or carried ones, and what is left of them. */
 function chargeOf(form: LeaveForm, t: MyTimeView, deducts: boolean | undefined, minutes: number | undefined) {
   const { from, to, pot } = form;
   const years = from && to ? [...new Set([from, to].map(leaveYearOfDay))].sort() : [];
@@ -204,7 +204,7 @@ export function askLeaveView(form: LeaveForm, t: MyTimeView, { sending = false, 
     managesLeave: hasPerm(t.actor.perms, PERM.MANAGE_LEAVE),
     ready,
     minDay: scheduleFrom ? laterDay(scheduleFrom, t.window.earliestDay) : t.window.earliestDay,
-    /** The member's first schedule begins only later. */
+    /** The member's first schedule hasn't begun yet. */
     futureContract: scheduleFrom !== null && scheduleFrom > t.todayKey,
     pricingCapped: t.pricingTo < t.window.latestDay,
     span,
@@ -223,10 +223,10 @@ export function askLeaveView(form: LeaveForm, t: MyTimeView, { sending = false, 
     deducts,
     offerPot: charge.offerPot,
     carriedMinutes: charge.carriedMinutes,
-    /** What speaks against what was entered; empty when nothing does. */
+    /** Why the form can't be sent as it is; empty if it can. */
     live,
     preview: span && ready && !hoursMissing && isAllowed ? previewOf(form, t, priced, charge) : null,
-    /** Stands beside the button that sends it: where it goes, or that it can't go out now. */
+    /** The text beside the send button: who will decide, or why the request can't be sent now. */
     route: online ? route : HOURS_OFFLINE,
   };
 }

@@ -32,11 +32,11 @@ test.each([
   ['{"enabled":true,"deficit":true,"capMinutes":120001}', policy],
   ['{"enabled":true,"deficit":true,"expiryMonths":13}', policy],
   ['{"enabled":false,"deficit":true,"capMinutes":0,"more":1}', { ...policy, enabled: false, capMinutes: 0 }],
-])('the stored policy %s', (text, read) => {
+])('a carry-over policy stored as %s', (text, read) => {
   expect(parseLeaveCarryPolicy(text)).toEqual(read);
 });
 
-test('policies are stored and told', () => {
+test('a carry-over policy is stored and described, with its expiry days', () => {
   expect(serializeLeaveCarryPolicy({ enabled: true, deficit: true, capMinutes: null })).toBeNull();
   const stored =
     '{"enabled":true,"deficit":true,"capMinutes":null,"expiryMonths":null,"extraExpiryMonths":24}';
@@ -73,13 +73,13 @@ test('leave comes from the lot that lapses first, a payout from the extra hours'
   expect(pots.carried).toMatchObject({ expiresOn: '2027-07-01', atRiskMinutes: 960, remainingMinutes: 1440 });
   expect(pots.carried?.lots?.map((lot) => lot.remainingMinutes)).toEqual([960, 480]);
   expect([pots.takenMinutes, pots.totalRemainingMinutes]).toEqual([1440, 11040]);
-  // On the day itself the lot is gone.
+  // On its lapse day a lot can no longer be used.
   expect(splitForPots(1000, 'carried', pots, '2027-06-30')).toEqual({ carried: 1000, year: 0 });
   expect(splitForPots(1000, 'carried', pots, '2027-07-01')).toEqual({ carried: 480, year: 520 });
   expect(splitForPots(1000, 'year', pots, '2027-07-01')).toEqual({ carried: 0, year: 1000 });
 });
 
-test('the cap cuts the extra hours first, and a shortfall is made up or goes on', () => {
+test('the carry-over cap cuts the extra hours first, and a shortfall is carried on or forgiven', () => {
   const full = leavePots(2000, carrying([{ ...statutory, lapseDay: null }, extra]), []);
   expect(carryOut(full, '2027', { ...policy, capMinutes: 4000 })).toEqual({
     inMinutes: 5360,
@@ -93,7 +93,7 @@ test('the cap cuts the extra hours first, and a shortfall is made up or goes on'
   expect(carryTarget(-300, { ...policy, deficit: false }).inMinutes).toBe(0);
 });
 
-test('hours that have lapsed are told, and close the carried pot to later days', () => {
+test('lapsed hours are shown as such, and aren’t offered for later days', () => {
   const april = { ...statutory, fromYear: '2025', lapseDay: '2027-04-01', minutes: 60 };
   const both = leavePots(2400, carrying([april, statutory]), []);
   expect([carriedClosedBy(both, '2027-08-01'), carriedLapsingBy(both, '2027-08-01')]).toEqual([

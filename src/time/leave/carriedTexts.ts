@@ -1,4 +1,4 @@
-// What people read about the hours carried into a leave year.
+// Texts about the hours carried into a leave year.
 import type { CalendarDay } from '../../vocabulary/dates/calendar';
 import { formatMinutes } from '../hours/durations';
 import type { CarriedLotBalance, LeavePots } from '../records';
@@ -16,7 +16,7 @@ export interface LeaveStatementLine {
 export interface CarriedLotRow {
   readonly key: string;
   readonly label: string;
-  /** Null on the row of a lot that has lapsed. */
+  /** The hours left; null for a lot that has lapsed. */
   readonly minutes: number | null;
   readonly note: string | null;
   readonly value: string;
@@ -28,7 +28,7 @@ type Lapsing = 'atRiskMinutes' | 'expiredMinutes';
 
 export const yearBefore = (leaveYear: string): string => String(Number(leaveYear) - 1);
 
-/** A pot that came without lots is told like a single one. */
+/** Carried hours that the server doesn't divide into lots count as a single one. */
 const lotsOf = (pots: Pots) => {
   const carried = pots?.carried;
   return carried ? (carried.lots ?? [carried]) : [];
@@ -36,7 +36,7 @@ const lotsOf = (pots: Pots) => {
 const sum = (lots: readonly Pick<CarriedLotBalance, Lapsing>[], minutes: Lapsing) =>
   lots.reduce((all, lot) => all + (lot[minutes] ?? 0), 0);
 
-/** The day since which no carried hours are left for a request that begins then, though some remain on paper. */
+/** If all carried hours lapse before leave on `day` could use them: the last of their lapse days. Otherwise null. */
 export function carriedClosedBy(pots: LeavePots, day: CalendarDay): CalendarDay | null {
   if (carriedRoomOn(pots, day) > 0) return null;
   const lapsed = lotsOf(pots).flatMap(({ remainingMinutes, expiresOn }) =>
@@ -45,13 +45,13 @@ export function carriedClosedBy(pots: LeavePots, day: CalendarDay): CalendarDay 
   return lapsed.sort().at(-1) ?? null;
 }
 
-/** The carried hours that will have lapsed unused by that day. */
+/** Minutes of carried hours that will have lapsed unused by `day`. */
 export function carriedLapsingBy(pots: LeavePots, day: CalendarDay): number {
   const lapsed = lotsOf(pots).filter(({ expiresOn }) => !lotUsableOn(expiresOn, day));
   return sum(lapsed, 'atRiskMinutes');
 }
 
-/** Whether hours of leave that began on `fromDay` may have come from carried ones that had lapsed by `day`. */
+/** Whether leave that began on `fromDay` may have used carried hours that had lapsed by `day`. */
 export const mayHaveLapsed = (pots: Pots, fromDay: CalendarDay, day: CalendarDay): boolean =>
   lotsOf(pots).some(({ expiresOn }) => lotUsableOn(expiresOn, fromDay) && !lotUsableOn(expiresOn, day));
 
@@ -74,14 +74,14 @@ function lotRow(lot: CarriedLotBalance, leaveYear: string): CarriedLotRow[] {
   return [{ key, label, minutes: null, note: null, value, csv }];
 }
 
-/** A lone statutory lot has no row: the carried line tells all there is. */
+/** A single statutory lot gets no row of its own: the line about carried hours says it all. */
 export function carriedLotRows(pots: LeavePots, leaveYear: string): CarriedLotRow[] {
   const lots = pots.carried?.lots ?? [];
   const plain = lots.length < 2 && lots.every((lot) => lot.kind !== 'extra');
   return plain ? [] : lots.flatMap((lot) => lotRow(lot, leaveYear));
 }
 
-/** What lapses next, or else what lapsed last. */
+/** Which carried hours lapse next, or else which lapsed last. */
 export function describeCarriedExpiry(pots: LeavePots, leaveYear: string): string | null {
   const lots = lotsOf(pots);
   const told = (day: CalendarDay, minutes: Lapsing, words: string) => {

@@ -2,12 +2,12 @@
 import { dayNumber, dayNumberFromCalendarDay } from '../../vocabulary/dates/calendar';
 import type { LeaveBalance, LeaveRequest, MemberSchedule } from '../records';
 
-/** Weeks of leave that the law grants. */
+/** Weeks of leave a year that the law grants. */
 const STATUTORY_WEEKS = 4;
 const STATUTORY_STEP_MINUTES = 15;
 
 export type WorkingWeek = Pick<MemberSchedule, 'mode' | 'contractedWeeklyMinutes' | 'blocks'>;
-/** Whether leave of a type comes from the balance; a type without an answer does. */
+/** Whether leave of a type comes from the balance; undefined counts as yes. */
 export type DeductsOf = (typeId: string) => boolean | undefined;
 
 interface ContractPeriod {
@@ -15,7 +15,7 @@ interface ContractPeriod {
   readonly weeklyMinutes: number;
 }
 
-/** Four times the mean week of the year's contracts. Days before the first one count as weeks without work. */
+/** Four times the average contracted week of the year. Days before the first contract count as weeks without work. */
 export function suggestedStatutoryMinutes(
   periods: readonly ContractPeriod[],
   leaveYear: string,
@@ -34,7 +34,7 @@ export function suggestedStatutoryMinutes(
     weighted += weekly * days;
   }
   if (!covered) return null;
-  // In one division, so that no rounding on the way lifts the figure by a step.
+  // A single division: rounding in between could lift the result by a step.
   const steps = Math.ceil((STATUTORY_WEEKS * weighted) / ((end - start) * STATUTORY_STEP_MINUTES));
   return steps * STATUTORY_STEP_MINUTES;
 }
@@ -60,7 +60,7 @@ export const pendingLeaveMinutes = (
     .filter(({ state, typeId }) => state === 'pending' && deductsOf(typeId) !== false)
     .reduce((sum, { minutes }) => sum + minutes, 0);
 
-/** The length of a mean working day, as a fraction. */
+/** Minutes in an average working day, not rounded. */
 function leaveDayMinutes(week: WorkingWeek | null | undefined): number | null {
   const worked = week?.blocks.filter((blocks) => blocks.some((block) => block.minutes > 0)).length ?? 0;
   const contracted = week?.contractedWeeklyMinutes ?? 0;

@@ -1,4 +1,4 @@
-// Whether and how leave that is left over goes into the next year, and when it lapses there.
+// Whether and how unused leave is carried into the next year, and when it lapses there.
 import { type CalendarDay, calendarDayOf } from '../../vocabulary/dates/calendar';
 import {
   LEAVE_CARRY_CAP_MAX_MINUTES,
@@ -9,14 +9,14 @@ import { plural } from '../../vocabulary/plural';
 import { formatMinutes } from '../hours/durations';
 
 export interface LeaveCarryPolicy {
-  /** Leftover leave carries at all. */
+  /** Unused leave is carried over at all. */
   readonly enabled: boolean;
-  /** So does what was taken too much; otherwise it is forgiven. */
+  /** Leave taken beyond the entitlement is carried over as a deficit; otherwise it is forgiven. */
   readonly deficit: boolean;
   readonly capMinutes: number | null;
-  /** Months into the receiving year; null: never. */
+  /** When carried hours expire, in months from the start of the year that receives them; null: never. */
   readonly expiryMonths?: number | null;
-  /** For hours beyond the statutory ones, counted from the start of the receiving year. */
+  /** When hours beyond the statutory ones expire, counted in the same way. */
   readonly extraExpiryMonths?: number | null;
 }
 
@@ -26,10 +26,10 @@ export const DEFAULT_LEAVE_CARRY_POLICY: LeaveCarryPolicy = {
   capMinutes: null,
   expiryMonths: null,
 };
-/** The first leave year whose leftover carries over. */
+/** The first leave year whose unused leave is carried over. */
 export const LEAVE_CARRY_FIRST_FROM_YEAR = 2026;
 
-// English whatever the device speaks, like the sentences around them.
+// Always in English, like the sentences around them.
 const MONTHS = [
   'January',
   'February',
@@ -57,7 +57,7 @@ export const expiryMonthsOf = ({ expiryMonths }: LeaveCarryPolicy): number | nul
 const extraExpiryMonthsOf = ({ extraExpiryMonths }: LeaveCarryPolicy): number | null =>
   extraExpiryMonths ?? null;
 
-/** Null for what is no valid policy. */
+/** Null if the value is no valid policy. */
 export function normalizeLeaveCarryPolicy(value: unknown): LeaveCarryPolicy | null {
   if (typeof value !== 'object' || value === null) return null;
   const { enabled, deficit, capMinutes, expiryMonths, extraExpiryMonths } = value as Record<string, unknown>;
@@ -83,7 +83,7 @@ export function parseLeaveCarryPolicy(text: string | null | undefined): LeaveCar
   }
 }
 
-/** The default policy is stored as nothing. */
+/** Null for the default policy. */
 export function serializeLeaveCarryPolicy(policy: LeaveCarryPolicy): string | null {
   if (sameLeaveCarryPolicy(policy, DEFAULT_LEAVE_CARRY_POLICY)) return null;
   const explicit = { ...policy, expiryMonths: expiryMonthsOf(policy) };
@@ -97,17 +97,17 @@ const sameLeaveCarryPolicy = (a: LeaveCarryPolicy, b: LeaveCarryPolicy): boolean
   expiryMonthsOf(a) === expiryMonthsOf(b) &&
   extraExpiryMonthsOf(a) === extraExpiryMonthsOf(b);
 
-/** The first day on which hours carried into that year are gone. */
+/** The first day on which hours carried into `leaveYear` can't be used any more. */
 export const leaveCarryExpiryDay = (leaveYear: string, months: number): CalendarDay =>
   months >= 12 ? calendarDayOf(Number(leaveYear) + 1, 1, 1) : calendarDayOf(Number(leaveYear), months + 1, 1);
 
-/** The first day on which extra hours left over from that year are gone. */
+/** The first day on which extra hours left over from `fromYear` can't be used any more. */
 export const leaveLotLapseDay = (fromYear: string, months: number): CalendarDay =>
   calendarDayOf(Number(fromYear) + 1 + Math.floor(months / 12), (months % 12) + 1, 1);
 
 const leaveCarryExpiryMonthDay = (months: number): string => `1 ${MONTHS[Math.min(Math.max(months, 1), 11)]}`;
 
-/** "1 July", with the year where it isn't the leave year. */
+/** "1 July", with the year if it isn't the leave year. */
 export function leaveCarryExpiryLabel(day: CalendarDay, leaveYear?: string): string {
   const [year = '', month, date] = day.split('-');
   const label = `${Number(date)} ${MONTHS[Number(month) - 1]}`;

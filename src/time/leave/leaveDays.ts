@@ -1,4 +1,4 @@
-// Where leave may lie, what it costs, and which hours of a day it takes.
+// On which days leave is possible, what it costs, and which hours of a day it takes.
 import {
   type CalendarDay,
   dayNumberFromCalendarDay,
@@ -23,7 +23,7 @@ import type { LeaveRequest, LeaveSpan, PricedDay } from '../records';
 const LEAVE_YEAR_MIN = 2000;
 const LEAVE_YEAR_MAX = 2200;
 
-/** What leave costs, or the first day on which no schedule was in force. */
+/** The cost of leave, or the first day that can't be priced because no schedule was in force. */
 export type PricedLeave =
   | { readonly days: readonly PricedDay[]; readonly minutes: number; readonly unpriceable?: undefined }
   | { readonly unpriceable: CalendarDay };
@@ -41,7 +41,7 @@ export const isLeaveYear = (value: unknown): value is string =>
 
 export const leaveYearOfDay = (day: CalendarDay): string => day.slice(0, 4);
 
-/** In January the last month of the old year can still be put right. */
+/** Leave can be entered back to 1 January; during January, back to 1 December. */
 export function leaveEarliestDay(today: CalendarDay): CalendarDay {
   const year = leaveYearOfDay(today);
   if (today.slice(5, 7) !== '01') return `${year}-01-01`;
@@ -62,7 +62,7 @@ export function leaveWindowRefusal(
   return toDay > latestDay ? `Leave cannot be requested beyond ${latestDay}.` : null;
 }
 
-/** Whether the hours are part of that one day. */
+/** Whether the hours are valid and belong to a single day. */
 export const isLeaveSpan = (
   { startMinute, endMinute }: LeaveSpan,
   fromDay: CalendarDay,
@@ -82,7 +82,7 @@ export const leaveSpanBlocks = ({ startMinute, endMinute }: LeaveSpan): DayBlock
 export const formatLeaveSpan = (span: LeaveSpan): string =>
   leaveSpanBlocks(span).map(formatBlockRange).join('');
 
-/** The day's work in two halves, where it has two. */
+/** The working hours of a day in two equal halves; null if they can't be divided. */
 export function leaveSpanPresets(blocks: DayBlocks): { morning: LeaveSpan; afternoon: LeaveSpan } | null {
   const merged = mergeDayBlocks(blocks);
   const middle = dayMidpointMinute(merged);
@@ -94,13 +94,13 @@ export function leaveSpanPresets(blocks: DayBlocks): { morning: LeaveSpan; after
     : null;
 }
 
-/** Null for days that run backwards, or for more than `most`. */
+/** Null if `toDay` is before `fromDay`, or for more than `most` days. */
 export function leaveSpanDays(fromDay: CalendarDay, toDay: CalendarDay, most: number): CalendarDay[] | null {
   const count = dayNumberFromCalendarDay(toDay) - dayNumberFromCalendarDay(fromDay) + 1;
   return count >= 1 && count <= most ? daysBetween(fromDay, toDay) : null;
 }
 
-/** `blocksOf`: what is worked that day after changes and holidays. */
+/** `blocksOf`: the hours worked on a day, after changes and holidays. */
 export function priceLeave(
   dayKeys: readonly CalendarDay[],
   blocksOf: HoursOfDay,
@@ -125,7 +125,7 @@ export function leaveTakenBlocks({ minutes, blocks, taken }: PricedDay): DayBloc
   return taken ? intersectDayBlocks(blocks, taken) : blocks;
 }
 
-/** The hours that no other leave may touch: a whole day holds all of it. */
+/** The hours that no other leave may overlap: all 24 for leave of a whole day. */
 export function leaveHeldBlocks({ minutes, taken }: PricedDay): DayBlocks {
   if (minutes <= 0) return [];
   return taken ?? [{ startMinute: 0, minutes: MINUTES_PER_DAY }];
@@ -135,7 +135,7 @@ export function leaveHeldBlocks({ minutes, taken }: PricedDay): DayBlocks {
 export const leaveKeptBlocks = ({ blocks, taken }: PricedDay): DayBlocks =>
   taken ? subtractDayBlocks(blocks, taken) : [];
 
-/** Whether new leave, for part of the day or all of it, would overlap the hours held. */
+/** Whether new leave, for `span` or the whole day, would overlap the hours held by approved leave. */
 export function leaveCollides(held: DayBlocks, span?: LeaveSpan): boolean {
   return span ? intersectDayBlocks(held, leaveSpanBlocks(span)).length > 0 : held.length > 0;
 }

@@ -1,26 +1,26 @@
-// A leave year as pots: the year's own hours, and lots carried in from the years before. Hours are taken from the
-// lot that lapses first, and paid out from the extra ones first.
+// The hours of a leave year in pots: the year's own, and those carried in, divided into lots by year and kind. Leave
+// uses the lot that lapses first, payouts use extra hours first.
 import { type CalendarDay, compareDays } from '../../vocabulary/dates/calendar';
 import type { CarriedLotBalance, CarriedPot, LeavePayout, LeavePot, LeavePots } from '../records';
 
 type LotKind = CarriedLotBalance['kind'];
 
-/** Hours that one year left to the next. */
+/** Hours of one kind that one year left to the next. */
 export interface CarriedLot {
   readonly kind: LotKind;
-  /** Empty for hours that came without lots. */
+  /** Empty if the carried hours aren't divided into lots. */
   readonly fromYear: string;
   readonly minutes: number;
-  /** Usable on the days before it; null: for good. */
+  /** The first day on which the hours can't be used any more; null: they never lapse. */
   readonly lapseDay?: CalendarDay | null;
-  /** Its lapse day has come. */
+  /** The lapse day has come. */
   readonly passed?: boolean;
 }
 
 export interface CarriedIn {
-  /** Negative for hours taken too much. */
+  /** Negative if more leave was taken than there was. */
   readonly inMinutes: number;
-  /** The part of them above the cap, which did not carry. */
+  /** The part of `inMinutes` above the cap, which wasn't carried over. */
   readonly cappedMinutes: number;
   readonly lots?: readonly CarriedLot[];
 }
@@ -33,14 +33,14 @@ export interface LeaveCharge {
   readonly prefer: LeavePot;
 }
 
-/** Minutes from either pot, or the room in them. */
+/** Minutes taken from each pot. */
 export interface PotSplit {
   readonly carried: number;
   readonly year: number;
 }
 
 export interface PotOptions {
-  /** When carried hours lapse that came without lots. */
+  /** When carried hours lapse that aren't divided into lots. */
   readonly expiry?: { readonly day: CalendarDay | null; readonly passed: boolean };
   readonly payouts?: readonly (Pick<LeavePayout, 'minutes'> & Partial<Pick<LeavePayout, 'dayKey'>>)[];
   /** The part of the entitlement that the law grants. */
@@ -50,7 +50,7 @@ export interface PotOptions {
 
 export const preferredPot = (choice: unknown): LeavePot => (choice === 'year' ? 'year' : 'carried');
 
-/** The preferred pot first, then the other; what neither holds overdraws the year. */
+/** Takes from the preferred pot first, then from the other; what neither holds overdraws the year's. */
 function splitLeaveCharge(
   minutes: number,
   prefer: LeavePot,
@@ -63,7 +63,7 @@ function splitLeaveCharge(
   return { carried, year: all - carried };
 }
 
-/** Whether hours that lapse then (null: never) can still be used on a day. */
+/** Whether hours that lapse on `lapseDay` (null: never) can be used on `day`. */
 export const lotUsableOn = (
   lapseDay: CalendarDay | null | undefined,
   day: CalendarDay | undefined,
@@ -79,7 +79,7 @@ interface OpenLot {
   paid: number;
 }
 
-/** The earliest first, and last of all what never lapses. */
+/** Sorts by lapse day, earliest first; hours that never lapse come last. */
 export const byLapseDay = (a: CalendarDay | null, b: CalendarDay | null): number =>
   a && b ? compareDays(a, b) : Number(!a) - Number(!b);
 const extraLast = (a: OpenLot, b: OpenLot) => Number(a.kind === 'extra') - Number(b.kind === 'extra');
@@ -91,7 +91,7 @@ const leftIn = ({ minutes, taken, paid }: OpenLot): number => minutes - taken - 
 const sumOf = <T>(items: readonly T[], minutesOf: (item: T) => number): number =>
   items.reduce((sum, item) => sum + minutesOf(item), 0);
 
-/** Takes up to that many minutes from the lots in their order; gives what none of them held. */
+/** Takes up to `minutes` from the lots in their order; returns what they couldn't cover. */
 function draw(lots: readonly OpenLot[], minutes: number, as: 'taken' | 'paid'): number {
   let rest = minutes;
   for (const lot of lots) {
@@ -133,7 +133,7 @@ function balanceOf(lot: OpenLot): CarriedLotBalance {
   };
 }
 
-/** The next day on which something lapses, or else the last one on which something did. */
+/** The next day on which carried hours lapse, or else the last one on which some did. */
 function expiryOf(lots: readonly CarriedLotBalance[], fallback: CalendarDay | null) {
   const daysOf = (minutes: 'atRiskMinutes' | 'expiredMinutes') =>
     lots.flatMap((lot) => (lot.expiresOn && lot[minutes] > 0 ? [lot.expiresOn] : [])).sort();
@@ -223,7 +223,7 @@ function statutoryPart(entitlement: number | null, statutory: number | null | un
   return { statutoryMinutes, statutoryRemainingMinutes: Math.max(0, statutoryMinutes - yearUsed) };
 }
 
-/** The carried hours that can be used on a day. */
+/** The minutes of carried hours that can be used on a day. */
 export function carriedRoomOn({ carried }: Pick<LeavePots, 'carried'>, day?: CalendarDay): number {
   if (!carried) return 0;
   const lots = carried.lots ?? [carried];
@@ -233,7 +233,7 @@ export function carriedRoomOn({ carried }: Pick<LeavePots, 'carried'>, day?: Cal
   );
 }
 
-/** From which pots a new request would be taken. */
+/** The pots from which a new request would be taken. */
 export const splitForPots = (
   minutes: number,
   prefer: LeavePot,

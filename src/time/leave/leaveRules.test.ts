@@ -23,7 +23,7 @@ test('in January leave reaches back into December, and never further than the ye
   expect(['2000', '2200', '1999', '226', 2026].map(isLeaveYear)).toEqual([true, true, false, false, false]);
 });
 
-test('a day is offered in halves of its work', () => {
+test('the halves of a day hold equal working time', () => {
   const [morning, afternoon] = [
     { startMinute: 540, endMinute: 810 },
     { startMinute: 810, endMinute: 1050 },
@@ -49,7 +49,7 @@ test('leave costs the hours that are worked', () => {
     day === '2026-03-06' ? null : [],
   );
   expect(gap).toEqual({ unpriceable: '2026-03-06' });
-  // The nights on which clocks change are days like any other.
+  // The days on which the clocks change count like any other.
   expect(leaveSpanDays('2026-03-28', '2026-03-30', 92)).toEqual(['2026-03-28', '2026-03-29', '2026-03-30']);
   expect(leaveSpanDays('2026-12-31', '2027-01-01', 92)).toEqual(['2026-12-31', '2027-01-01']);
   expect([
@@ -79,7 +79,7 @@ test.each([
   },
 );
 
-test('minutes as days', () => {
+test('minutes of leave are shown as days', () => {
   expect([1.04, 1.25, -1.25, -0.04, 2].map(formatApproxDays)).toEqual([
     '≈ 1 day',
     '≈ 1.3 days',

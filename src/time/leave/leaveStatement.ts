@@ -1,4 +1,4 @@
-// The leave year line by line: on the screen, and as lines for a file.
+// The leave year line by line, for the screen and for a CSV file.
 import { compareDays } from '../../vocabulary/dates/calendar';
 import type { LeaveBalance } from '../records';
 import {
@@ -14,13 +14,13 @@ export interface LeaveStatementRow {
   readonly typeId: string;
   readonly deducts: boolean;
   readonly minutes: number;
-  /** The part of them that came with a change of contract. */
+  /** The part of `minutes` that came with a change of contract. */
   readonly repriced: number;
-  /** The part of them that was given back for days of sickness. */
+  /** The part of `minutes` that was given back for sick days. */
   readonly sick: number;
 }
 
-/** What each type of leave came to; types that come to nothing are left out. */
+/** The total of each type of leave; types with a total of zero are left out. */
 export function leaveStatementRows(balance: Pick<LeaveBalance, 'entries'> | undefined): LeaveStatementRow[] {
   const rows = new Map<string, LeaveStatementRow>();
   for (const { typeId, deducts, kind, minutes } of balance?.entries ?? []) {
@@ -43,7 +43,7 @@ export function carriedMovements(
   return inMinutes !== 0 || cappedMinutes !== 0 ? { inMinutes, cappedMinutes } : null;
 }
 
-/** Names of types are other people's words: a file made of these lines has to quote them. */
+/** Names of leave types are free text: code that writes these lines to a file has to quote them. */
 export function statementCsvLines(
   balance: LeaveBalance | undefined,
   leaveYear: string,

@@ -90,7 +90,7 @@ test.each<[Partial<LeaveRequest>, boolean | undefined, string, string]>([
     'unknown',
     'This request is in a state this version of Rozerivu can’t read yet.',
   ],
-])('a request %#', (fields, deducts, tone, sentence) => {
+])('the text about a leave request, case %#', (fields, deducts, tone, sentence) => {
   const told = describeLeaveRequest(askedLeave(fields), { ...context, now: at, deducts });
   expect([told.tone, told.parts.map((part) => part.text).join('')]).toEqual([tone, sentence]);
 });
@@ -110,7 +110,7 @@ test('days name their year when it is another, and unreadable ones are left out'
   expect(leaveRequestWhen({ fromDay: '', toDay: '' }, '2026-12-01')).toBe('');
 });
 
-test('what is left is told in the unit of the schedule', () => {
+test('the balance is shown in days or hours, whichever the schedule counts leave in', () => {
   const told = (remainingMinutes: number | null, mode?: 'fullDays' | 'partialDays') => {
     const { headline, secondary } = describeLeaveBalance(
       { remainingMinutes },

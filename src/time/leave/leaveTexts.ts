@@ -1,4 +1,4 @@
-// What a member reads about their own leave.
+// Texts about a member's own leave.
 import { compareText, withinLine } from '../../platform/locale';
 import {
   type CalendarDay,
@@ -35,21 +35,21 @@ export interface RequestTextContext {
   readonly managerId: string | null;
   readonly nameOf: (userId: string) => string;
   readonly now: number;
-  /** Where the member works; undefined leaves it to the device. */
+  /** The time zone of the member's schedule; undefined means the device's. */
   readonly zone?: string | undefined;
-  /** Whether the leave comes from the balance; it does when the type is unknown. */
+  /** Whether the leave comes from the balance; undefined counts as yes. */
   readonly deducts?: boolean | undefined;
-  /** Whether its hours may not have come back on a day on which they were returned. */
+  /** Whether the hours of leave that began on `fromDay` may have lapsed when it was undone on `day`. */
   readonly mayBeLost?: (fromDay: CalendarDay, day: CalendarDay) => boolean;
 }
 
 export type RequestTone = 'unknown' | 'pending' | 'overdue' | 'approved' | 'declined' | 'muted';
 
-/** In periods of 24 hours, by which the time to decide runs. */
+/** Whole periods of 24 hours: the deadline for a decision runs by these. */
 export const requestAgeDays = (createdAt: number, now: number): number =>
   Math.max(0, Math.floor((now - createdAt) / DAY_MS));
 
-/** By the calendar: what was asked last night wasn't asked today. */
+/** Counts calendar days: a request from last night wasn't made today. */
 export function askedPhrase(createdAt: number, now: number, zone: string | undefined): string {
   const dayAt = (ts: number) => dayNumberFromCalendarDay(workClock(zone, ts).today);
   const days = Math.max(0, dayAt(now) - dayAt(createdAt));
@@ -116,7 +116,7 @@ export function deciderParts(
 }
 
 const onDate = (ts: number | undefined) => said(ts === undefined ? '' : ` on ${shortDate(ts)}`);
-/** What the decider wrote reads in its own direction. */
+/** The decider's note keeps its own text direction. */
 export const noteOf = ({ decisionNote }: Pick<LeaveRequest, 'decisionNote'>): readonly SentencePart[] =>
   decisionNote ? [said(` — “${withinLine(decisionNote)}”`)] : [];
 
@@ -125,7 +125,7 @@ type LeaveCost = Pick<LeaveRequest, 'minutes' | 'sickRefunded'>;
 const sickMinutes = ({ sickRefunded = [] }: LeaveCost) =>
   sickRefunded.reduce((sum, { minutes }) => sum + minutes, 0);
 
-/** What undoing the leave gives back: the hours of days of sickness have come back before. */
+/** What undoing the leave gives back; the hours of sick days were given back before. */
 export const minutesToReturn = (leave: LeaveCost): number => Math.max(0, leave.minutes - sickMinutes(leave));
 
 function sickWords(request: LeaveRequest, deducts: boolean): string {
@@ -139,7 +139,7 @@ function sickWords(request: LeaveRequest, deducts: boolean): string {
 
 type Words = { readonly tone: RequestTone; readonly parts: SentencePart[] };
 
-/** Where a request for leave stands, for the member who asked. */
+/** The state of a leave request, worded for the member who asked. */
 export function describeLeaveRequest(request: LeaveRequest, context: RequestTextContext): Words {
   const state = parseRequestState(request.state);
   if (state !== request.state) {
@@ -255,11 +255,11 @@ export interface BalanceWords {
   readonly state: 'unset' | 'over' | 'ok';
   readonly headline: string;
   readonly short: string;
-  /** The same in the other unit. */
+  /** The same amount in days if `headline` has hours, and the other way round. */
   readonly secondary?: string;
 }
 
-/** What is left, in days where the member's leave goes by days. Nothing can be taken any more of a year that `isOver`. */
+/** The remaining leave, in days if the schedule counts in days. `isOver`: a past year, told in the past tense. */
 export function describeLeaveBalance(
   { remainingMinutes }: Pick<LeaveBalance, 'remainingMinutes'>,
   schedule: WorkingWeek | null | undefined,

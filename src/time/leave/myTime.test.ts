@@ -55,7 +55,7 @@ function answerAll(
   });
 }
 
-/** What the page asks for, in this order. */
+/** The requests that the page sends, in this order. */
 const everything = [
   'leave-types-req',
   'holiday-calendars-req',
@@ -67,7 +67,7 @@ const everything = [
   'schedule-deviation-list-req',
 ];
 
-test('all that the page needs is asked for once, again while it is missing, and the wait ends', async () => {
+test('the page requests all it needs once, repeats what is missing, and gives up in the end', async () => {
   const { desk, model } = start();
   expect(desk.asked()).toEqual(everything);
   await desk.clock.advance(4000);
@@ -83,7 +83,7 @@ test('all that the page needs is asked for once, again while it is missing, and 
   expect([desk.asked(), desk.clock.pending]).toEqual([[], 0]);
 });
 
-test('another year is told by its own contract, and one that is over as past', () => {
+test('the balance of another year follows that year’s contract, and a past year is worded as past', () => {
   const { desk, model } = start();
   const half = { id: 's2', effectiveFrom: '2027-01-01', contractedWeeklyMinutes: 1200 };
   answerAll(desk, { schedules: [workweek(), workweek('9-13', half)] });
@@ -162,7 +162,7 @@ test('days are priced by the hours in force, with changed days, holidays and lea
     { blocks: [], holiday: 'King’s Day' },
   ]);
   expect(page.presetsFor('2026-03-05')?.morning).toEqual({ startMinute: 540, endMinute: 660 });
-  // What is asked for next year doesn't wait for this year's hours.
+  // Leave requested for next year doesn't count as pending in this year's balance.
   expect([page.pendingMinutes, page.pendingCount]).toEqual([960, 2]);
   expect(page.sickSentence?.headline).toBe('Sick this year: ≈ 1 day');
   expect([page.liveTypes.length, page.typeName('old'), page.typeName('gone')]).toEqual([1, 'Old', 'Leave']);
@@ -179,7 +179,7 @@ test('today is the day of the schedule’s zone, and in January the old year can
   expect([far.window.latestDay, far.pricingTo]).toEqual(['2027-07-16', '2027-04-06']);
 });
 
-test('it opens on the leave year in which the member is, whatever the phone says', () => {
+test('the page opens on the leave year of the member’s time zone, not the phone’s', () => {
   const { desk, model } = start({}, Date.UTC(2026, 11, 31, 12));
   const years = () => desk.sent().flatMap((frame) => (frame.leaveYear ? [frame.leaveYear] : []));
   expect([model.get().year, years()]).toEqual(['2026', ['2026']]);

@@ -20,9 +20,9 @@ import { leaveRangeOf, type MyTimeView, myTimeView, todayAt } from './myTimeView
 export interface MyTimeState extends MyTimeView {
   readonly loaded: boolean;
   readonly offline: boolean;
-  /** Nothing came for long enough; the page offers another try. */
+  /** The records didn't arrive in time; the page offers a retry. */
   readonly loadTimedOut: boolean;
-  /** What is shown is from before the connection broke, and no newer answer came. */
+  /** The page shows records from before the connection broke, and newer ones didn't arrive. */
   readonly staleAfterRetries: boolean;
 }
 
@@ -34,13 +34,13 @@ export interface MyTime extends ScreenModel<MyTimeState> {
 type StaleReads = Partial<NonNullable<ReturnType<TimeState['leaveStale']['get']>>>;
 
 interface ShownYear {
-  /** Null until one is chosen: the page begins with the year in which the member is. */
+  /** Null until the member chooses a year: the page opens on the current one. */
   readonly chosen: string | null;
-  /** The balances held at that moment: they may be older than a decision or than the year itself, so they are asked for anew. */
+  /** The balances loaded when the year was chosen. They may be out of date, so they are shown but requested again. */
   readonly heldBefore: ReadonlyMap<string, LeaveBalance> | undefined;
 }
 
-/** Whether something may have changed while the connection was down. */
+/** Whether records may have changed while the connection was down. */
 const missedNews = (stale: StaleReads | undefined, calendars: HolidayCalendars | undefined): boolean =>
   !!(stale?.types || stale?.balance || stale?.mine || calendars?.stale);
 
@@ -71,8 +71,8 @@ export function createMyTime(gateway: TimeGateway, first: Community, userId: str
     };
   };
   /**
-   * Asked for anew, however it looks: the server doesn't tell members that the company has changed their hours, its
-   * rules or its holidays, or who can decide on a request by now.
+   * Records loaded before the page opened are requested again: the server doesn't tell members when the company changes
+   * their hours, its rules or holidays, or who can decide on a request.
    */
   const heldBefore = records();
   const shown = createStore<ShownYear>({ chosen: null, heldBefore: balancesHeld() });
@@ -126,7 +126,7 @@ export function createMyTime(gateway: TimeGateway, first: Community, userId: str
     const balance = balanceOf(year);
     const isOldBalance =
       balance === undefined || balance === shown.get().heldBefore?.get(year) || !!stale.balance;
-    // Schedules and changed days have no marks of their own: they are as old as the lists beside them.
+    // Schedules and changed days have no stale marks of their own: they are as old as the records that have.
     const missed = missedNews(stale, calendars);
 
     const today = todayAt(schedules, openedAt);

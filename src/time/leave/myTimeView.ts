@@ -1,4 +1,4 @@
-// What a member's own time page shows, worked out from what is loaded of them.
+// What a member's own time page shows, computed from the loaded records.
 import type { Roster } from '../../gateway/community/records';
 import type { ServerFeatures } from '../../gateway/line/features';
 import type { Community } from '../../vocabulary/community/communities';
@@ -54,7 +54,7 @@ export interface LeaveStripDay {
 interface HeldMyTime {
   readonly types?: readonly LeaveType[] | undefined;
   readonly balance?: LeaveBalance | undefined;
-  /** By their years, as far as these were looked at. */
+  /** The loaded balances by leave year. */
   readonly balances?: ReadonlyMap<string, LeaveBalance> | undefined;
   readonly mine?: readonly LeaveRequest[] | undefined;
   readonly hoursMine?: readonly HoursRequest[] | undefined;
@@ -65,17 +65,17 @@ interface HeldMyTime {
   readonly perms?: MyPerms | undefined;
 }
 
-/** The member's today: a schedule goes by the clock of its own zone, wherever the phone is. */
+/** Today in the time zone of the member's schedule, wherever the phone is. */
 export const todayAt = (schedules: readonly MemberSchedule[] | undefined, at: number): CalendarDay =>
   workClock(scheduleZone(schedules ?? [], at), at).today;
 
-/** Which days can be asked for, and up to which of them a price can be worked out. */
+/** The days for which leave can be requested, and the last one whose cost can be computed. */
 export function leaveRangeOf(today: CalendarDay, horizonDays = SCHEDULE_HORIZON_DEFAULT_DAYS) {
   const window = leaveWindow(today, horizonDays);
   return { window, pricingTo: earlierDay(window.latestDay, shiftDay(today, MAX_DEVIATION_RANGE_DAYS - 1)) };
 }
 
-/** The pending requests as far as they lie in that leave year. */
+/** The requests, reduced to their days in that leave year. */
 const ofYear = (requests: readonly LeaveRequest[], year: string): LeaveRequest[] =>
   requests.map((request) => {
     const days = request.days.filter((day) => leaveYearOfDay(day.dayKey) === year);
@@ -86,7 +86,7 @@ interface MyTimeInput extends HeldMyTime {
   readonly community: Community;
   readonly userId: string;
   readonly features: ServerFeatures;
-  /** When the page was opened; it stays on that day. */
+  /** When the page was opened; what it calls today stays that day. */
   readonly openedAt: number;
   readonly year: string;
   readonly nameOf: (userId: string) => string;
@@ -103,7 +103,7 @@ export function myTimeView(input: MyTimeInput) {
   const approved = approvedLeaveOf(mine ?? []);
   const today = scheduleForDay(schedules ?? [], todayKey);
   const thisYear = leaveYearOfDay(todayKey);
-  // A day of work may be longer or shorter in another year.
+  // Days of leave are counted by the schedule of the shown year, whose working days may have another length.
   const dayOfYear = earlierDay(laterDay(todayKey, `${year}-01-01`), `${year}-12-31`);
   const scheduleOfYear = scheduleForDay(schedules ?? [], dayOfYear);
   const scheduleFrom = schedules && (schedules.map((s) => s.effectiveFrom).sort()[0] ?? null);
@@ -127,7 +127,7 @@ export function myTimeView(input: MyTimeInput) {
     pricingTo,
 
     types,
-    /** Those still offered. */
+    /** The types of leave still offered. */
     liveTypes: types?.filter((type) => type.archivedAt === undefined) ?? [],
     typeName: (typeId: string): string => typeOf(typeId)?.name ?? 'Leave',
     typeDeducts,
@@ -142,7 +142,7 @@ export function myTimeView(input: MyTimeInput) {
         year === thisYear ? 'Sick this year' : `Sick in ${year}`,
       ),
     pots: balance?.pots,
-    /** Whether hours of leave that began on `fromDay` may not have been there any more to be given back on `day`. */
+    /** Whether undoing leave on `day` may give nothing back, because its hours have lapsed since `fromDay`. */
     mayBeLost(fromDay: CalendarDay, day: CalendarDay): boolean {
       const ofLeave = leaveYearOfDay(fromDay);
       return ofLeave < leaveYearOfDay(day) || mayHaveLapsed(input.balances?.get(ofLeave)?.pots, fromDay, day);
@@ -161,21 +161,21 @@ export function myTimeView(input: MyTimeInput) {
     cancelOn: features.leaveCancel === true,
 
     schedules,
-    /** Undefined until it is known, null for a member without a schedule. */
+    /** When the member's first schedule begins; undefined until loaded, null for a member without one. */
     scheduleFrom,
     scheduleToday: today,
-    /** Today's, or the nearest to it in the year that is shown. */
+    /** The schedule in force today, or on the nearest day of the shown year. */
     scheduleOfYear,
     zone: scheduleZone(schedules ?? [], openedAt),
     hoursOn: hours.effectiveFor,
     holidayOf: hours.holidayOf,
     pricingReady,
-    /** Undefined while the span can't be priced. */
+    /** The cost of leave; undefined while it can't be computed. */
     priceSpan(fromDay: CalendarDay, toDay: CalendarDay, span?: LeaveSpan): PricedLeave | undefined {
       const days = canPrice(toDay) && leaveSpanDays(fromDay, toDay, MAX_LEAVE_REQUEST_DAYS);
       return days ? priceLeave(days, hours.effectiveFor, span) : undefined;
     },
-    /** The halves of a day, those that are on leave already included. */
+    /** Morning and afternoon of a day, counting hours that are on leave already. */
     presetsFor(day: CalendarDay) {
       const blocks = canPrice(day) ? hours.effectiveFor(day) : null;
       return blocks && leaveSpanPresets(unionDayBlocks(blocks, approved.taken.get(day) ?? []));

@@ -16,9 +16,9 @@ export type ReadState = 'off' | 'loading' | 'ready' | 'failed';
 
 export interface TeamAbsencesState {
   readonly available: boolean;
-  /** Those of the others. */
+  /** Absences of everybody but the viewer. */
   readonly out: readonly OutEntry[];
-  /** One's own: an approver who is away counts among those who are. */
+  /** The viewer's own absences: an approver who is away counts too. */
   readonly own: readonly OutEntry[];
   readonly state: ReadState;
   covers(fromDay: CalendarDay, toDay: CalendarDay): boolean;
@@ -43,7 +43,7 @@ export function createTeamAbsences(
   const community = () => gateway.communities.all.get(id) ?? first;
   const isAvailable = () => isCompanyCommunity(community().kind) && gateway.features.teamAbsences === true;
 
-  /** What is wanted of the days that can be known, and as much of it as one answer holds. */
+  /** The shown days as far as absences are known ahead, limited to what one answer covers. */
   function wantedDays() {
     const shown = range.get();
     const { scheduleHorizonDays = SCHEDULE_HORIZON_DEFAULT_DAYS } = community();

@@ -1,4 +1,4 @@
-// No screen on the phone uses this yet: what a leave year leaves to the next.
+// What one leave year passes on to the next. No screen uses this yet.
 import { compareDays } from '../../vocabulary/dates/calendar';
 import type { CarriedLotBalance, LeavePots } from '../records';
 import { type LeaveCarryPolicy, leaveLotLapseDay } from './leaveCarry';
@@ -9,7 +9,7 @@ type Terms = Pick<LeaveCarryPolicy, 'deficit' | 'capMinutes' | 'extraExpiryMonth
 const aboveCap = (minutes: number, { capMinutes }: Terms): number =>
   capMinutes === null ? 0 : Math.max(0, minutes - capMinutes);
 
-/** Without lots: the hours carry as one. */
+/** For leave that isn't divided into lots. */
 export function carryTarget(leftover: number | null, policy: Terms): CarriedIn {
   if (!leftover || (leftover < 0 && !policy.deficit)) return { inMinutes: 0, cappedMinutes: 0 };
   return { inMinutes: leftover, cappedMinutes: leftover < 0 ? 0 : aboveCap(leftover, policy) };
@@ -41,8 +41,8 @@ function oldLots({
 }
 
 /**
- * The lots of the next year. Statutory hours come together as one lot, whose lapse day the next year sets; extra
- * hours keep theirs. A shortfall is taken from the statutory lot first, what is above the cap from it last.
+ * The lots carried into the next year. Statutory hours become one lot, whose lapse day is set in that year; extra hours
+ * keep theirs. A shortfall reduces the statutory lot first, the cap reduces it last.
  */
 export function carryOut(pots: LeavePots, leaveYear: string, policy: Terms): CarriedIn {
   if (!pots.totalRemainingMinutes) return NOTHING;

@@ -33,7 +33,7 @@ beforeEach(() => {
   );
 });
 
-/** A server that takes exactly the days from a week ago to the horizon. */
+/** Answers like a server that accepts exactly the days from a week ago to the horizon. */
 function answer(horizon: number): void {
   const frame = sent.at(-1)!;
   const { type, fromDay, toDay, nonce } = frame as Frame & Record<'fromDay' | 'toDay' | 'nonce', string>;
@@ -55,7 +55,7 @@ function answer(horizon: number): void {
 }
 
 test.each([7, 30, 60, 82, 83, 90, 180, 267])(
-  'all marks go in a company that plans %i days ahead',
+  'all marks are cleared in a company that plans %i days ahead',
   (horizon) => {
     marks.begin({ id: 'c', scheduleHorizonDays: horizon }, true);
     for (let i = 0; i < 20 && marks.get().busy; i++) answer(horizon);
@@ -64,7 +64,7 @@ test.each([7, 30, 60, 82, 83, 90, 180, 267])(
   },
 );
 
-test('a run that stops says how far it came, and nobody else reads of it', async () => {
+test('clearing that stops midway says how far it got, and the next account sees nothing of it', async () => {
   marks.begin({ id: 'c' });
   marks.begin({ id: 'other' });
   answer(90);

@@ -1,5 +1,5 @@
-// Takes away all that a member has marked in a company that has switched work locations off. The days go in
-// stretches that fit one write each.
+// Clears all work locations that a member has marked in a company that has switched them off, in stretches short enough
+// for one write each.
 import type { Clock } from '../../platform/clock';
 import { randomUuid } from '../../platform/random';
 import { createStore, patch, type Readable } from '../../state/store';
@@ -27,17 +27,17 @@ export const CLEAR_MARKS_CONFIRM = {
 } as const;
 
 interface Progress {
-  /** Stretches that were cleared. */
+  /** Stretches cleared so far. */
   readonly done: number;
   readonly of: number;
 }
 
 interface ClearedMarks {
-  /** The company of the run under way, or of the last one. */
+  /** The company whose marks are being cleared, or were last. */
   readonly communityId: string | null;
   readonly busy: boolean;
   readonly cleared: boolean;
-  /** Why the run stopped, and how far it came. */
+  /** Why clearing stopped, and how far it got. */
   readonly error: string | null;
 }
 
@@ -56,7 +56,7 @@ function clearRefusalText(error: string, progress?: Progress): string {
     : `${error} Part of your marks are cleared (${done} of ${of} stretches) — press again to finish.`;
 }
 
-/** The first and the last day may lie outside what the server takes: its clock has the last word. */
+/** Clearing in progress. By the server's clock, the first or the last day may be out of range; it is then left out. */
 interface Run {
   readonly communityId: string;
   readonly withUsualWeek: boolean;
@@ -65,7 +65,7 @@ interface Run {
   readonly shortened: { readonly start?: true; readonly end?: true };
 }
 
-/** The run without the day that was refused; null when it isn't for a day at an end. */
+/** The run without its first or last day, if the server refused that one; null for any other refusal. */
 function shortenedBy(error: string, run: Run): Run | null {
   const { stretches, step, shortened } = run;
   const stretch = stretches[step];
@@ -73,7 +73,7 @@ function shortenedBy(error: string, run: Run): Run | null {
   const without = (next: DaySpan, end: Run['shortened']): Run => ({
     ...run,
     shortened: { ...shortened, ...end },
-    // A stretch of that one day only is done.
+    // A stretch of only that day is finished.
     stretches: next.fromDay <= next.toDay ? stretches.with(step, next) : stretches.toSpliced(step, 1),
   });
   if (step === 0 && !shortened.start && error.includes('last week'))
@@ -84,9 +84,9 @@ function shortenedBy(error: string, run: Run): Run | null {
 }
 
 export interface ClearMarks extends Readable<ClearedMarks> {
-  /** Nothing happens while a run is under way. */
+  /** Ignored while marks are being cleared. */
   begin(community: Pick<Community, 'id' | 'scheduleHorizonDays'>, withUsualWeek?: boolean): void;
-  /** Another account must not read of this one's runs. */
+  /** For a change of account: the next one must not see this one's progress. */
   reset(): void;
 }
 
@@ -116,7 +116,7 @@ export function createClearMarks(gateway: ClearGateway, clock: Clock): ClearMark
     end({ error: clearRefusalText(error, { done: Math.min(step, stretches.length), of: stretches.length }) });
   }
 
-  /** The nonces that the server has confirmed of either kind of write. */
+  /** The nonces of confirmed writes, of marks and of usual weeks. */
   const applied = (communityId: string) => {
     const { workLocationApplied, workPatternApplied } = gateway.workPlaces;
     return [workLocationApplied, workPatternApplied].flatMap((all) => all.get(communityId) ?? []);
@@ -129,7 +129,7 @@ export function createClearMarks(gateway: ClearGateway, clock: Clock): ClearMark
       ref: nonce,
       send: () => send(nonce),
       hasLanded: () => applied(current.communityId).includes(nonce),
-      // One that lands after the run has stopped is done again by the next.
+      // A write that lands after the run has stopped is repeated by the next run.
       onLanded: () => run && go({ ...current, step: current.step + 1 }),
       onFailed: stopped,
     });

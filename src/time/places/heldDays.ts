@@ -1,4 +1,4 @@
-// Which days are loaded, as a list of ranges in order that never touch.
+// The days that are loaded, as a sorted list of ranges with gaps between them.
 import { compareDays, laterDay, shiftDay } from '../../vocabulary/dates/calendar';
 import type { DaySpan } from '../leave/absences';
 import { clampDays } from './workDays';
@@ -14,7 +14,7 @@ export function mergeDayRanges(ranges: readonly DaySpan[]): DaySpan[] {
   return merged;
 }
 
-/** The first run of days that isn't held; null when all are. Days outside `clamp` are not asked for. */
+/** The first run of wanted days that isn't loaded; null if all are. Days outside `clamp` are ignored. */
 export function firstUncoveredDays(
   held: readonly DaySpan[],
   wanted: DaySpan,

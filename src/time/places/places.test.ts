@@ -27,7 +27,7 @@ const span = (from: number, to: number, location: WorkLocation = home, part: Wor
   location,
 });
 
-test('halves of a day split it and come together again', () => {
+test('marking half a day splits it, and equal halves become a whole day again', () => {
   const split = applyWorkLocationToDay(whole(home), 'am', hq);
   expect(split).toEqual({ day: null, am: hq, pm: home });
   expect(applyWorkLocationToDay(split, 'pm', hq)).toEqual(whole(hq));
@@ -80,7 +80,7 @@ test.each([
   expect(workLocationRefusal(write, window)).toBe(refusal);
 });
 
-test('the time elsewhere is told where it differs', () => {
+test('the local time of a workplace is shown only where it differs', () => {
   const offices = [{ id: 'hq', name: 'Head office', zone: 'Europe/Amsterdam' }];
   const at = Date.UTC(2026, 2, 10, 20, 30);
   const told = (zone: string, location: WorkLocation = hq) =>
@@ -93,7 +93,7 @@ test('the time elsewhere is told where it differs', () => {
   expect([told('UTC', office), told('UTC', home)]).toEqual([null, null]);
 });
 
-test('there is one way to write a usual week', () => {
+test('usual weeks that mean the same are written the same', () => {
   const entry = (part: WorkLocationPart, location: WorkLocation, weekday = 1) => ({
     weekday,
     part,
@@ -113,7 +113,7 @@ test('there is one way to write a usual week', () => {
   ]);
 });
 
-test('a limit tells only of what a change makes worse', () => {
+test('the limit on remote work reports only what a change makes worse', () => {
   expect(normalizeWorkLimit({ maxRemoteDays: 7, officeWeekdays: [0, 3, 3, 9], block: 'x' })).toEqual({
     maxRemoteDays: null,
     officeWeekdays: [3, 0],

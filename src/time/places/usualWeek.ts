@@ -27,7 +27,7 @@ const bare = (location: WorkLocation): WorkLocation => {
   return typeof officeId === 'string' && officeId ? { kind: 'office', officeId } : { kind: 'office' };
 };
 
-/** The one way to write a usual week: Monday first, a whole day rather than two equal halves. */
+/** Writes equal weeks in the same way: Monday first, a whole day rather than two equal halves. */
 export function normalizeWorkPattern(entries: UsualWeek): WorkPatternEntry[] {
   const known = entries
     .filter(isKnownWorkPatternEntry)
@@ -63,7 +63,7 @@ export function workPatternRefusal(entries: UsualWeek): string | null {
   return null;
 }
 
-/** Which marks of a day as shown come from the usual week. */
+/** Which parts of the shown day come from the usual week rather than from the member's own marks. */
 export const workPatternParts = (own: WorkDay, shown: WorkDay) => ({
   day: shown.day !== null && !own.day && !own.am && !own.pm,
   am: shown.am !== null && !own.day && !own.am,

@@ -1,5 +1,5 @@
-// The model of the form for the usual week. Weekdays that the member hasn't touched follow what the server says:
-// the week may have been changed on another device.
+// The model of the form for the usual week. Weekdays that the member hasn't touched follow the server: the week may
+// have been changed on another device.
 import type { Clock } from '../../platform/clock';
 import { randomUuid } from '../../platform/random';
 import { createStore, type Readable } from '../../state/store';
@@ -27,7 +27,7 @@ import type { WorkDays } from './workRead';
 interface UsualWeekState {
   readonly draft: WorkPatternDraft;
   readonly dirty: boolean;
-  /** Why it can't be saved. */
+  /** Why the form can't be saved; null if it can. */
   readonly blocked: string | null;
   readonly limitWarning: string | null;
   readonly canClear: boolean;
@@ -51,7 +51,7 @@ export function createUsualWeekForm(
   first: Community,
   userId: string,
   read: Readable<WorkDays>,
-  /** The write has landed, and nothing was changed in the form since. */
+  /** Called once the week is saved, unless the form was changed since. */
   onSaved: () => void,
   clock: Clock,
 ): UsualWeekForm {
@@ -111,7 +111,7 @@ export function createUsualWeekForm(
       hasLanded() {
         const { workPatternApplied, workPatterns } = gateway.workPlaces;
         if (workPatternApplied.get(id)?.includes(nonce)) return true;
-        // Where no weeks are held, the member seems to have none.
+        // While no weeks are loaded, a cleared week would wrongly seem saved.
         const weeks = workPatterns.get(id)?.byUser;
         return weeks !== undefined && sameWorkPattern(weeks.get(userId) ?? [], week);
       },

@@ -17,12 +17,12 @@ import type { WorkDays } from './workRead';
 
 export const WORK_PATTERN_UNCHANGED = 'Nothing to change — this is already your usual week.';
 
-/** Nothing, "home", "office" for any of them, or "office:" with an office's id. */
+/** "" for no place, "home", "office" for any office, or "office:" with an office's id. */
 export type WorkPatternChoice = string;
 
 export interface WeekdayDraft {
   readonly am: WorkPatternChoice;
-  /** Counts for a split day only. */
+  /** Ignored unless the day is split. */
   readonly pm: WorkPatternChoice;
   readonly split: boolean;
 }
@@ -84,11 +84,11 @@ export const setWorkPatternHalf = (
   choice: WorkPatternChoice,
 ) => withDay(draft, weekday, (day) => ({ ...day, [half]: choice, split: true }));
 
-/** The morning speaks for the day that is joined, and for the afternoon that is split off. */
+/** Joining the halves keeps the morning's place; splitting copies it to the afternoon. */
 export const toggleWorkPatternSplit = (draft: WorkPatternDraft, weekday: number) =>
   withDay(draft, weekday, ({ am, split }) => ({ am, pm: am, split: !split }));
 
-/** Only weeks of which everything is known count. */
+/** Weeks that aren't fully loaded are left out. */
 export function workPatternOwnMarks(read: WorkDays, userId: string): OwnMarkedWeeks {
   const today = shiftDay(read.window.fromDay, WORK_LOCATION_PAST_DAYS);
   const days = expandWorkLocationSpans(read.byUser.get(userId) ?? []).map((mark) => mark.dayKey);

@@ -38,12 +38,12 @@ export interface WhereIWorkState {
   readonly draft: WorkDraft;
   readonly dirty: boolean;
   readonly oneDay: boolean;
-  /** Why it can't be saved. */
+  /** Why the form can't be saved; null if it can. */
   readonly blocked: string | null;
   readonly clearBlocked: string | null;
-  /** What the company asks for, where it only asks. */
+  /** How the change breaks the company's limit, where that limit only warns. */
   readonly limitWarning: string | null;
-  /** The days of the mark that the form was opened on, when they aren't those of the draft. */
+  /** All days of the mark that the form was opened on, offered as a choice; null if the draft has them already. */
   readonly stretch: DaySpan | null;
   readonly offline: boolean;
   readonly flight: Flight;
@@ -59,7 +59,7 @@ export interface WhereIWork extends ScreenModel<WhereIWorkState> {
 
 interface Options {
   readonly day: CalendarDay;
-  /** The write has landed, and nothing was changed in the form since. */
+  /** Called once the days are saved, unless the form was changed since. */
   readonly onSaved: () => void;
 }
 
@@ -127,7 +127,7 @@ export function createWhereIWork(
       const { fromDay, toDay } = now.draft;
       let status = '';
       if (!now.online) status = WORK_FORM_OFFLINE;
-      // Nothing was asked yet of a form that says what is already so.
+      // A form that was only opened doesn't say that there is nothing to change.
       else if (blocked !== null && (dirty || blocked !== WORK_FORM_UNCHANGED)) status = blocked;
       else if (replacesHalves) status = WORK_FORM_REPLACES_HALVES;
       else if (now.flight.done > 0 && !dirty && !now.flight.busy) status = WORK_FORM_SAVED;

@@ -1,4 +1,4 @@
-// What the form for saying where one works makes of its fields, and what keeps it from saving.
+// Turns the fields of the "Where I work" form into a write, and checks whether it can be saved.
 import { type CalendarDay, daysBetween, weekdayOfDay } from '../../vocabulary/dates/calendar';
 import { workPatternParts } from './usualWeek';
 import {
@@ -36,17 +36,17 @@ export interface PlaceFields {
 export interface WorkDraft extends PlaceFields {
   readonly fromDay: CalendarDay;
   readonly toDay: CalendarDay;
-  /** Counts for a single day only. */
+  /** Ignored for more than one day. */
   readonly part: WorkLocationPart;
 }
 
-/** One line of a day as shown. */
+/** One line of the shown day. */
 export interface WorkDayMark {
   readonly part: WorkLocationPart;
   readonly loc: WorkLocation;
-  /** The own mark behind it. */
+  /** The member's own mark behind this line; null if it comes from the usual week. */
   readonly span: WorkLocationSpan | null;
-  /** It comes from the usual week. */
+  /** The line comes from the usual week. */
   readonly usual: boolean;
 }
 type Marks = readonly WorkDayMark[];
@@ -87,7 +87,7 @@ export const workSeedDraft = (marks: Marks, day: CalendarDay): WorkDraft => ({
   part: marks[0]?.part ?? 'day',
 });
 
-/** A whole day speaks for its halves. */
+/** The place marked for that part of the day, or for the whole day. */
 function workMarkOn(marks: Marks, part: WorkLocationPart): WorkLocation | null {
   const on = (wanted: WorkLocationPart) => marks.find((mark) => mark.part === wanted)?.loc;
   return on(part) ?? on('day') ?? null;
@@ -99,14 +99,14 @@ const samePlace = (a: PlaceFields, b: PlaceFields) =>
 export const sameWorkDraft = (a: WorkDraft, b: WorkDraft): boolean =>
   samePlace(a, b) && a.fromDay === b.fromDay && a.toDay === b.toDay && a.part === b.part;
 
-/** Shows what that part says, unless a place was chosen already. */
+/** Changes the part of the day and shows the place marked for it, unless the member has chosen another. */
 export function pickWorkPart(draft: WorkDraft, part: WorkLocationPart, marks: Marks): WorkDraft {
   const isUntouched = samePlace(draft, workPlaceFields(workMarkOn(marks, draft.part)));
   const there = workMarkOn(marks, part);
   return { ...draft, ...(isUntouched && there ? workPlaceFields(there) : {}), part };
 }
 
-/** The own mark over several days that a day belongs to. */
+/** The mark over several days that this day belongs to. */
 export function workStretchOf(marks: Marks): WorkLocationSpan | null {
   const span = marks.find((mark) => mark.part === 'day')?.span;
   return span && span.fromDay !== span.toDay ? span : null;
@@ -125,7 +125,7 @@ export const workDraftWrite = (draft: WorkDraft): WorkLocationWrite => ({
   location: workDraftLocation(draft),
 });
 
-/** The days of a write as far as it can be judged: it is allowed, and what its days say is known. */
+/** The days of a write; none if it isn't allowed or the marks of these days aren't loaded. */
 function judgedDays({ fromDay, toDay, ...write }: WorkLocationWrite, read: WorkDays): CalendarDay[] {
   const isKnown =
     workLocationRefusal({ fromDay, toDay, ...write }, read.window) === null && read.covers(fromDay, toDay);
@@ -135,7 +135,7 @@ function judgedDays({ fromDay, toDay, ...write }: WorkLocationWrite, read: WorkD
 const written = (own: WorkDay, { part, location }: WorkLocationWrite) =>
   applyWorkLocationToDay(own, part, location);
 
-/** The usual week takes no part: an own mark that says the same as it is a change. */
+/** Compares with own marks only: marking the same place as the usual week is a change. */
 export function workWriteChangesNothing(write: WorkLocationWrite, read: WorkDays, userId: string): boolean {
   const days = judgedDays(write, read);
   return (
@@ -160,7 +160,7 @@ export function workFormLimitIssues(
   const before = (day: CalendarDay) => read.dayOf(userId, day);
   const after = (day: CalendarDay) =>
     changed.has(day) ? overlayWorkDay(usual(day), written(read.ownDayOf(userId, day), write)) : before(day);
-  // A week of which a part is unknown can't be counted.
+  // Remote days can't be counted in a week that isn't fully loaded.
   const isWhole = read.covers(workWeekOf(write.fromDay)[0]!, workWeekOf(write.toDay)[6]!);
   const judged = isWhole ? limit : { ...limit, maxRemoteDays: null };
   return workLimitIssues(judged, days, before, after, write.location ? undefined : usual);

@@ -1,4 +1,4 @@
-// Why somebody may not be working on a day at all, above the lines that say where.
+// Lines that say why somebody may not be working on a day, shown above those that say where they work.
 import type { CalendarDay } from '../../vocabulary/dates/calendar';
 import { timeRangeLabel } from '../../vocabulary/dates/timeLabels';
 import { parseRequestState } from '../approvals/requestStates';
@@ -16,7 +16,7 @@ interface OwnDay {
   readonly mine: readonly LeaveRequest[] | undefined;
   readonly typeName: (typeId: string) => string;
   readonly holidayOf: (day: CalendarDay) => string | null | undefined;
-  /** Absent while they aren't known. */
+  /** Absent until loaded. */
   readonly hours: DayBlocks | null | undefined;
 }
 

@@ -1,4 +1,4 @@
-// Where members work, half a day at a time: how marks make a day, and how days are packed into spans.
+// Where members work on each day or half day: how marks combine to a day, and how days are packed into spans.
 import {
   type CalendarDay,
   calendarDayFromDayNumber,
@@ -16,7 +16,7 @@ import type { DaySpan } from '../leave/absences';
 
 export type WorkLocation =
   | { readonly kind: 'home' }
-  /** Without an id it is any office. */
+  /** Any office if `officeId` is absent. */
   | { readonly kind: 'office'; readonly officeId?: string }
   | { readonly kind: 'away'; readonly place: string; readonly zone?: string };
 
@@ -79,7 +79,7 @@ export function applyWorkLocationToDay(
   return am && sameWorkLocation(am, pm) ? { day: am, am: null, pm: null } : { day: null, am, pm };
 }
 
-/** The marks of one day over those of another. */
+/** Lays the marks of `top` over those of `base`. */
 export function overlayWorkDay(base: WorkDay, top: WorkDay): WorkDay {
   if (top.day) return top;
   const withMorning = top.am ? applyWorkLocationToDay(base, 'am', top.am) : base;
@@ -123,7 +123,7 @@ export function clampDays<T extends DaySpan>(span: T, range: DaySpan): T | null 
 const partOrder = (a: Marked, b: Marked) =>
   WORK_LOCATION_PARTS.indexOf(a.part) - WORK_LOCATION_PARTS.indexOf(b.part);
 
-/** Joins spans of one part that meet and say the same. */
+/** Joins adjacent spans with the same part of the day and the same place. */
 function pack(spans: readonly WorkLocationSpan[]): WorkLocationSpan[] {
   const packed: WorkLocationSpan[] = [];
   const ordered = [...spans].sort((a, b) => partOrder(a, b) || compareDays(a.fromDay, b.fromDay));
@@ -156,7 +156,7 @@ export function expandWorkLocationSpans(
 const FIRST_DAY = '0000-01-01';
 const LAST_DAY = '9999-12-31';
 
-/** The new spans speak for all days of the range. */
+/** Replaces everything within the days of the range by the new spans. */
 export function replaceWorkLocationRange(
   spans: readonly WorkLocationSpan[],
   fromDay: CalendarDay,
@@ -170,7 +170,7 @@ export function replaceWorkLocationRange(
   return pack([...kept, ...added].filter((span) => span !== null));
 }
 
-/** Marks at an office that is gone say any office; halves may come to say the same by that. */
+/** Marks at a deleted office become "any office"; two halves that are then equal become a whole day. */
 export function withoutDeadOffices(
   marks: readonly WorkLocationMark[],
   liveIds: ReadonlySet<string>,
@@ -189,7 +189,7 @@ export const liveOffice = (location: WorkLocation, liveIds: ReadonlySet<string>)
 export const namesDeadOffice = (location: WorkLocation, liveIds: ReadonlySet<string>): boolean =>
   location.kind === 'office' && location.officeId !== undefined && !liveIds.has(location.officeId);
 
-/** The parts of a day that say something. */
+/** One mark for each part of the day that is set. */
 export const workDayMarksOf = (dayKey: CalendarDay, day: WorkDay): WorkLocationMark[] =>
   WORK_LOCATION_PARTS.flatMap((part) => {
     const location = day[part];

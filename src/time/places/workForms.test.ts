@@ -119,7 +119,7 @@ test('the form starts from what the day shows, and another part from what that p
   expect(formFor('2026-03-10').get().draft).toMatchObject({ part: 'day', kind: 'home' });
 });
 
-test('what changes nothing can’t be saved, and several days are whole days', () => {
+test('a mark that changes nothing can’t be saved, and several days are marked as whole days', () => {
   hold([on(MONDAY, home, 'day', TUESDAY), on(THURSDAY, office, 'am')], [usually(3, home)]);
   const form = formFor(MONDAY);
   expect(form.get()).toMatchObject({ blocked: WORK_FORM_UNCHANGED, status: '', stretch: { toDay: TUESDAY } });
@@ -168,7 +168,7 @@ test('a write lands by its own nonce; what was changed while it was saved keeps 
 });
 
 test('a write whose answer was lost lands once the server is known to have it', async () => {
-  // Further ahead than the page under the form asks for.
+  // Later than the days that the page behind the form has loaded.
   const day = '2026-05-20';
   hold([on(day, office)], [usually(1, home)]);
   const form = formFor(day);
@@ -195,7 +195,7 @@ test('a write whose answer was lost lands once the server is known to have it', 
   desk.sent();
   desk.reconnect();
   expect(desk.asked()).toEqual(['work-patterns-req']);
-  // What isn't shown is not gone.
+  // Switching the feature off hides the weeks, which doesn't mean that they were cleared.
   desk.set({ community: { ...company, workLocationsOff: true } });
   expect([landed, week.get().flight.busy]).toEqual([1, true]);
   desk.set({ community: company });

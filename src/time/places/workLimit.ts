@@ -1,5 +1,5 @@
-// A company's limit on remote work, and where a change would break it. A breach that was there before is
-// nobody's fault now: it is not told.
+// A company's limit on remote work, and whether a change would break it. Breaches from before the change aren't
+// reported.
 import { type CalendarDay, weekdayOfDay } from '../../vocabulary/dates/calendar';
 import { calendarDayLabel } from '../../vocabulary/dates/timeLabels';
 import { WORK_LIMIT_MAX_REMOTE_DAYS } from '../../vocabulary/limits';
@@ -15,11 +15,11 @@ import {
 } from './workDays';
 
 export interface WorkLimit {
-  /** In a week; null: as many as one likes. */
+  /** Per week; null: no limit. */
   readonly maxRemoteDays: number | null;
   /** Days on which people are expected at an office. */
   readonly officeWeekdays: readonly number[];
-  /** Saving is refused; otherwise the member is only told. */
+  /** A breach can't be saved; otherwise it only brings a warning. */
   readonly block: boolean;
 }
 type MaybeLimit = WorkLimit | null | undefined;
@@ -31,7 +31,7 @@ const isWholeUpTo = (value: unknown, most: number): value is number =>
 const hasWorkLimit = (limit: MaybeLimit): limit is WorkLimit =>
   !!limit && (limit.maxRemoteDays !== null || limit.officeWeekdays.length > 0);
 
-/** Reads what the community's record says; null when it limits nothing. */
+/** Reads the limit from the community's record; null if there is none. */
 export function normalizeWorkLimit(value: unknown): WorkLimit | null {
   if (typeof value !== 'object' || value === null) return null;
   const { maxRemoteDays, officeWeekdays, block } = value as Partial<Record<keyof WorkLimit, unknown>>;
@@ -67,7 +67,7 @@ function remoteDays(count: number): string {
 const officeDayText = (weekday: number) => `${WEEKDAY_NAMES[weekday]} is an office day at your company.`;
 const sum = (shares: readonly number[]) => shares.reduce((all, share) => all + share, 0);
 
-/** What a change to these days would break. `usual` is given where a day may fall back to the usual week. */
+/** How a change would break the limit. `usual`: the usual week, if the change clears marks and falls back to it. */
 export function workLimitIssues(
   limit: MaybeLimit,
   days: readonly CalendarDay[],
@@ -97,7 +97,7 @@ export function workLimitIssues(
   return [...officeDays.map(officeDayText), ...overfull];
 }
 
-/** The same for a new usual week, by itself. */
+/** How a new usual week would break the limit, apart from any marks of single days. */
 export function workPatternLimitIssues(limit: MaybeLimit, held: UsualWeek, fresh: UsualWeek): string[] {
   if (!hasWorkLimit(limit)) return [];
   const { maxRemoteDays, officeWeekdays } = limit;
@@ -116,7 +116,7 @@ export function workPatternLimitIssues(limit: MaybeLimit, held: UsualWeek, fresh
   ];
 }
 
-/** The same with the member's own marks of real weeks over it. */
+/** How a new usual week would break the limit, also in weeks where the member has marked single days. */
 export function workPatternChangeIssues(
   limit: MaybeLimit,
   held: UsualWeek,

@@ -1,4 +1,4 @@
-// Where people work, as the server says it. Marks of a kind that is unknown here are left out.
+// The frames about where people work that the server sends. Marks of an unknown kind are left out.
 import { day, fields, list, maybe, number, oneOf, or, type Reader, text } from '../../gateway/readers';
 import {
   WORK_LOCATION_PARTS,

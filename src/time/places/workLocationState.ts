@@ -1,4 +1,4 @@
-// What is loaded of where the people of each company work.
+// The loaded work locations of each company's members.
 import type { ReadBy } from '../../gateway/readers';
 import type { Handlers } from '../../gateway/synchroniser';
 import { createStore, patch } from '../../state/store';
@@ -22,14 +22,14 @@ import type { workLocationFrames } from './workLocationFrames';
 type ByUser<T> = ReadonlyMap<string, readonly T[]>;
 
 interface OfMembers<T> {
-  /** Whoever has none is left out. */
+  /** By user id; members without any have no entry. */
   readonly byUser: ByUser<T>;
-  /** Held from before the connection broke. */
+  /** Loaded before the connection broke, so possibly out of date. */
   readonly stale: boolean;
 }
 
 export interface HeldWorkLocations extends OfMembers<WorkLocationSpan> {
-  /** The days of which everybody's marks are held. */
+  /** The days for which everybody's marks are loaded. */
   readonly ranges: readonly DaySpan[];
 }
 type HeldWorkPatterns = OfMembers<UsualWeek[number]>;
@@ -56,10 +56,10 @@ const EMPTY: WorkLocationState = {
   workPatternApplied: NONE,
 };
 const FIELDS = Object.keys(EMPTY) as (keyof WorkLocationState)[];
-/** More writes than a person has under way at once. */
+/** More than a person has writes in progress at once. */
 const WORK_LOCATION_NONCES_KEPT = 16;
 
-/** A member without anything has no entry. */
+/** Members without marks have no entry. */
 const withMarks = <T>(byUser: ByUser<T>, userId: string, marks: readonly T[]): ByUser<T> =>
   marks.length > 0 ? withKey(byUser, userId, marks) : withoutKey(byUser, userId);
 
@@ -70,7 +70,7 @@ type FrameOf<Type extends keyof typeof workLocationFrames> = ReadBy<(typeof work
 
 function answered(held: HeldWorkLocations | undefined, frame: FrameOf<'work-locations'>): HeldWorkLocations {
   const { fromDay, toDay, members } = frame;
-  // What was held before a break is given up whole: nobody knows which of it has changed.
+  // Marks from before the connection broke are all dropped: any of them may have changed.
   const kept = held && !held.stale ? held : { ranges: [], byUser: NONE as ByUser<WorkLocationSpan> };
   const cleared = mapMarks(kept.byUser, (spans) => replaceWorkLocationRange(spans, fromDay, toDay, []));
   const byUser = members.reduce(
@@ -81,7 +81,7 @@ function answered(held: HeldWorkLocations | undefined, frame: FrameOf<'work-loca
   return { byUser, ranges: mergeDayRanges([...kept.ranges, { fromDay, toDay }]), stale: false };
 }
 
-/** Only days that are held take part: of the others the rest would be missing. */
+/** An update counts only for loaded days: on others, the marks of all other members would be missing. */
 function updated(held: HeldWorkLocations, frame: FrameOf<'work-location-update'>): HeldWorkLocations {
   const { userId, spans } = frame;
   const meeting = held.ranges.map((range) => clampDays(range, frame)).filter((range) => range !== null);
@@ -105,7 +105,7 @@ export function createWorkLocationState() {
     patch(store, { [field]: change(state()[field]) } as Partial<WorkLocationState>);
   }
 
-  /** The same change of several fields, whatever they hold. */
+  /** Applies one change to several fields, whatever their type. */
   function changeEach(
     fields: readonly (keyof WorkLocationState)[],
     change: <T>(all: PerCommunity<T>) => PerCommunity<T>,

@@ -19,7 +19,7 @@ const span = (from: number, to: number, location: object = home) => ({
   location,
 });
 
-/** A frame as it comes, read at the door like any other. */
+/** Delivers a frame as the server sends it, so that its reader checks it first. */
 function hear(type: string, fields: object = {}) {
   const frame = sync.frames[type]!({ type, communityId: 'c', ...fields });
   if (frame) sync.handle(frame as never);
@@ -70,7 +70,7 @@ test('an office that is gone reads as any office', () => {
   ]);
 });
 
-test('who leaves takes the marks along, and a company that switches the feature off hides them', () => {
+test('a member who leaves takes their marks along, and a company that switches the feature off hides them', () => {
   answer(march(1, 9), span(1, 9));
   hear('work-pattern-update', { userId: 'ann', days: [], appliedNonce: 'n' });
   sync.handle({ type: 'community-member-delta', communityId: 'c', removedIds: ['ann'] });

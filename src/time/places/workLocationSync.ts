@@ -26,7 +26,7 @@ function createActions(send: Send<typeof workPlaceSends>) {
       send({ type: 'work-office-delete', communityId, nonce, officeId }),
     setWorkLocationsEnabled: (communityId: string, enabled: boolean, nonce: string) =>
       send({ type: 'work-locations-policy-set', communityId, nonce, enabled }),
-    /** The whole usual week; without marks it is cleared. */
+    /** Replaces the whole usual week; an empty list clears it. */
     setWorkPattern: (communityId: string, days: UsualWeek, nonce: string) =>
       send({ type: 'work-pattern-set', communityId, nonce, days }),
     setWorkLimit: (communityId: string, limit: WorkLimit | null, nonce: string) =>

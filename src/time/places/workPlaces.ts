@@ -1,4 +1,4 @@
-// What places of work are called, what time it is there, and which marks can be made.
+// Names and local times of workplaces, and which marks are valid.
 import { isCompanyCommunity } from '../../vocabulary/community/communityKinds';
 import { type CalendarDay, isCalendarDay, pad2, shiftDay } from '../../vocabulary/dates/calendar';
 import { isValidTimeZone, zonedDateParts } from '../../vocabulary/dates/zones';
@@ -17,7 +17,7 @@ export const WORK_LOCATION_PART_LABEL: Readonly<Record<WorkLocationPart, string>
   pm: 'Afternoon',
 };
 
-/** One change of the member's own marks; null clears them. */
+/** A change of the member's own marks; null clears them. */
 export interface WorkLocationWrite extends DaySpan {
   readonly part: WorkLocationPart;
   readonly location: WorkLocation | null;
@@ -35,7 +35,7 @@ const isOffered = ({ kind }: WorkCompany, { workLocations }: WorkFeatures) =>
 export const workLocationsEnabled = (community: WorkCompany, features: WorkFeatures): boolean =>
   isOffered(community, features) && community.workLocationsOff !== true;
 
-/** Switched off by the company: the marks are kept, hidden. */
+/** The company has switched work locations off: marks are kept, but hidden. */
 export const workLocationsPaused = (community: WorkCompany, features: WorkFeatures): boolean =>
   isOffered(community, features) && community.workLocationsOff === true;
 
@@ -59,7 +59,7 @@ export function workPresenceLabel(location: WorkLocation, offices: readonly Work
 const workLocationZone = (location: WorkLocation | null, offices: readonly WorkOffice[]): string | null =>
   (location?.kind === 'away' ? location.zone : officeOf(location, offices)?.zone) ?? null;
 
-/** A name from the time-zone database; an offset such as "+02:00" is none, though engines take it. */
+/** Accepts names from the time-zone database only, not offsets such as "+02:00", which browsers accept too. */
 const isPlaceTimeZone = (text: string): boolean =>
   /^[A-Za-z][A-Za-z0-9_+\-/]*$/.test(text) && isValidTimeZone(text);
 
@@ -69,7 +69,7 @@ function placeLocalTimeLabel(now: number, zone: string, label: string): string |
   return `${pad2(hour)}:${pad2(minute)} in ${label}`;
 }
 
-/** The time at the place, where the member's own clock doesn't show the same. */
+/** The local time at the workplace; null if the member's own clock shows the same. */
 export function placeTimeIfDifferent(
   now: number,
   location: WorkLocation,

@@ -1,4 +1,4 @@
-// Where a company's people work over the days that a screen shows, asked for piece by piece.
+// Loads where a company's members work on the days that a screen shows, a limited range at a time.
 import type { Roster } from '../../gateway/community/records';
 import type { Clock } from '../../platform/clock';
 import { derived } from '../../state/live';
@@ -35,11 +35,11 @@ type Spans = ByUser<readonly WorkLocationSpan[]>;
 export interface WorkDays {
   /** The days that can be shown and marked. */
   readonly window: DaySpan;
-  /** Own marks only. */
+  /** Members' own marks, without their usual weeks. */
   readonly byUser: Spans;
-  /** Whether everything is known of the days; those outside the window hold nothing to know. */
+  /** Whether everything about these days is loaded; days outside the window count as loaded. */
   readonly covers: (fromDay: CalendarDay, toDay: CalendarDay) => boolean;
-  /** As shown: own marks over the usual week. */
+  /** A member's day as shown: own marks over the usual week. */
   readonly dayOf: (userId: string, day: CalendarDay) => WorkDay;
   readonly ownDayOf: (userId: string, day: CalendarDay) => WorkDay;
   readonly patternOf: (userId: string) => UsualWeek;
@@ -52,7 +52,7 @@ export interface WorkReadState extends WorkDays {
   readonly offices: readonly WorkOffice[];
   readonly state: ReadState;
   readonly patternsHeld: boolean;
-  /** Everybody of the company; undefined until the members are known. */
+  /** All members of the company; undefined until the roster is loaded. */
   readonly memberIds: readonly string[] | undefined;
 }
 
@@ -87,7 +87,7 @@ const workDaysOf = (
   patternOf: (userId) => weeks.get(userId) ?? NO_WEEK,
 });
 
-/** Usual weeks filled in where no own mark stands. */
+/** Fills in the usual week where a member has no mark. */
 function drawnOver(byUser: Spans, weeks: ByUser<UsualWeek>, ranges: readonly DaySpan[]): Spans {
   const drawn = new Map(byUser);
   for (const [userId, week] of weeks) {
@@ -139,7 +139,7 @@ export function createWorkRead(gateway: TimeGateway, first: Community, clock: Cl
     };
   }
 
-  /** What isn't known yet; marks from before a break of the connection count as unknown. */
+  /** What has to be requested; marks from before the connection broke count as missing. */
   function missingOf({ wanted, marks, weeks, usesWeeks }: ReturnType<typeof read>) {
     const gap = wanted && firstUncoveredDays(marks && !marks.stale ? marks.ranges : [], wanted);
     return { gap, needsWeeks: usesWeeks && wanted !== null && (!weeks || weeks.stale) };
@@ -166,7 +166,7 @@ export function createWorkRead(gateway: TimeGateway, first: Community, clock: Cl
       return {
         ...daysOf(window, byUser, usual, isHeld ? marks.ranges : null),
         enabled,
-        // Only for whoever asks: in a large company it takes a while.
+        // Computed on first use: it is slow for a large company.
         get drawn() {
           drawn ??= shown.length > 0 ? drawnOver(byUser, usual, shown) : byUser;
           return drawn;

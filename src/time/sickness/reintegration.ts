@@ -1,5 +1,5 @@
-// No screen on the phone uses this yet: what the law asks for as a sickness goes on, and when. Spells that
-// follow closely are one sickness, and only days of sickness count.
+// The steps that Dutch law requires as a sickness goes on, and when they are due. Spells that follow closely are one
+// sickness, and only sick days count. No screen uses this yet.
 import { type CalendarDay, dayNumberFromCalendarDay, shiftDay } from '../../vocabulary/dates/calendar';
 import type { SickReport } from '../records';
 
@@ -33,7 +33,7 @@ export interface DueStep {
 const daysFrom = (from: CalendarDay, to: CalendarDay) =>
   dayNumberFromCalendarDay(to) - dayNumberFromCalendarDay(from);
 
-/** The spells that make one sickness with this report, the oldest first. */
+/** The spells that form one sickness with this report, the oldest first. */
 export function sickChain<T extends SickSpell>(reports: readonly T[], id: string): T[] {
   const spells = reports.filter((r) => r.recoveredDay === undefined || r.recoveredDay > r.fromDay);
   const report = spells.find((spell) => spell.id === id);
@@ -53,7 +53,7 @@ export function sickChain<T extends SickSpell>(reports: readonly T[], id: string
   return chain;
 }
 
-/** The last spell counts as going on. Empty for no sickness. */
+/** The last day of that week of sickness, counting the last spell as still open. Empty without spells. */
 function poortwachterDueDay(chain: readonly SickSpell[], week: number): CalendarDay {
   let left = 7 * week;
   for (const [i, { fromDay, recoveredDay }] of chain.entries()) {

@@ -1,4 +1,4 @@
-// How much sickness a leave year holds against what the company allows.
+// Text about the sickness in a leave year, compared with what the company allows.
 import { formatMinutes } from '../hours/durations';
 import { approxLeaveDays, type WorkingWeek } from '../leave/leaveBalance';
 import type { SickFigures } from '../records';
@@ -7,7 +7,7 @@ export interface SickBalanceSummary {
   readonly state: 'none' | 'unset' | 'over' | 'ok';
   readonly figure: string;
   readonly headline: string;
-  /** The same in hours, where the figure is in days. */
+  /** The figure in hours, if `figure` is in days. */
   readonly secondary?: string;
 }
 

@@ -1,13 +1,13 @@
-// The days that a sick report may name.
+// Checks the days of a sick report.
 import { type CalendarDay, isCalendarDay, shiftDay } from '../../vocabulary/dates/calendar';
 import { leaveEarliestDay } from '../leave/leaveDays';
 import type { SickReport } from '../records';
 
-/** Years for which a company keeps its sick records. */
+/** Years for which a company keeps sick records, unless it sets another number. */
 const SICK_RETAIN_YEARS = 2;
 const SICK_RETAIN_YEARS_MIN = 1;
 const SICK_RETAIN_YEARS_MAX = 5;
-/** Days until a shorter keeping takes effect. */
+/** Days before a shorter retention takes effect. */
 export const SICK_RETAIN_SHORTEN_GRACE_DAYS = 7;
 const MAX_SICK_EXPECTED_BACK_DAYS = 365;
 
@@ -40,7 +40,7 @@ export function sickReportRefusal(
   return expectedBackDay > latest ? `The day you expect to be back is ${latest} at the latest.` : null;
 }
 
-/** A first day back that is the first sick day withdraws the report. */
+/** A first day back that equals the first sick day withdraws the report. */
 export function sickRecoveredRefusal(
   firstDay: CalendarDay,
   backDay: CalendarDay,

@@ -12,16 +12,16 @@ import { isSickReportOpen } from './sickChecks';
 
 interface SickReportsState {
   readonly enabled: boolean;
-  /** Undefined until they came. */
+  /** The member's own reports; undefined until loaded. */
   readonly mine: readonly SickReport[] | undefined;
-  /** They were asked for often enough. */
+  /** Loading the own reports has failed after several attempts. */
   readonly failed: boolean;
-  /** The own report that is still open. */
+  /** The member's own report that is still open. */
   readonly current: SickReport | undefined;
   readonly open: readonly SickReport[];
-  /** Those of the open ones that nobody has seen to yet. */
+  /** Open reports that nobody has acknowledged yet. */
   readonly unacked: readonly SickReport[];
-  /** Those not seen to, and those with steps taken. */
+  /** Open reports that nobody has acknowledged, and those with reintegration steps. */
   readonly listed: readonly SickReport[];
 }
 

@@ -11,11 +11,14 @@ test.each([
   [2700, 2400, 'partialDays', '45h · 5h over', undefined],
   [0, 2400, 'partialDays', '0h of 40h', undefined],
   [0, null, 'fullDays', '', undefined],
-] as const)('%i minutes of %s, by %s', (usedMinutes, allowanceMinutes, mode, figure, secondary) => {
-  const told = describeSickBalance({ usedMinutes, allowanceMinutes }, workweek('9-17', { mode }));
-  expect([told.figure, told.secondary]).toEqual([figure, secondary]);
-  expect(told.headline).toBe(figure && `Sick this year: ${figure}`);
-});
+] as const)(
+  'sickness of %i minutes, of %s allowed, with a schedule in %s',
+  (usedMinutes, allowanceMinutes, mode, figure, secondary) => {
+    const told = describeSickBalance({ usedMinutes, allowanceMinutes }, workweek('9-17', { mode }));
+    expect([told.figure, told.secondary]).toEqual([figure, secondary]);
+    expect(told.headline).toBe(figure && `Sick this year: ${figure}`);
+  },
+);
 
 test.each([
   ['2026-01-11', undefined, 'A sick report starts today or earlier.'],
@@ -29,7 +32,7 @@ test.each([
   expect(sickReportRefusal(first, back, '2026-01-10')).toBe(refusal);
 });
 
-test('one is back by tomorrow', () => {
+test('the first day back is tomorrow at the latest', () => {
   const back = (day: string) => sickRecoveredRefusal('2026-12-30', day, '2026-12-31');
   expect(['2026-12-30', '2027-01-01', '2027-01-02', '2026-12-29'].map((day) => back(day) === null)).toEqual([
     true,
