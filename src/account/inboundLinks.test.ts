@@ -19,7 +19,7 @@ function setUp(initialUrl: string | null) {
   return { inbound, pending, open: urls.call, forgetInitialUrl };
 }
 
-test('each kind of link waits for itself until it is done with, or until the person signs out', () => {
+test('an invite and a friend link wait apart, until each is done with or the person signs out', () => {
   const { inbound, pending, open, forgetInitialUrl } = setUp('rozerivu://invite/ab12');
   open('ROZERIVU://FRIEND/Ann%231234');
   open('https://elsewhere.example/invite/zz99');
@@ -47,7 +47,7 @@ test('a link outlives a session that ended by itself, for the same person', () =
   expect(pending()).toEqual(['CD34', null]);
 });
 
-test('an address that asks for nothing leaves none behind in the page’s history', () => {
+test('without a link in the address, none stays in the page’s history', () => {
   expect(setUp('https://own.example/').forgetInitialUrl).toHaveBeenCalled();
   expect(setUp('https://own.example/invite/ab12').forgetInitialUrl).not.toHaveBeenCalled();
 });

@@ -5,7 +5,7 @@ import { handleFromFriendLink } from '../vocabulary/people/friendLinks';
 
 interface PendingLinks {
   readonly pendingInviteCode: string | null;
-  /** A handle in written form. */
+  /** Name and number, such as Ann#1234. */
   readonly pendingFriendHandle: string | null;
 }
 
@@ -29,7 +29,7 @@ export function createInboundLinks(links: Links, serverUrl: () => string) {
 
   const clearPendingInvite = () => {
     wait({ pendingInviteCode: null });
-    // A reload would ask about it again.
+    // Otherwise a reload would open the invite again.
     links.forgetInitialUrl();
   };
   const clearPendingFriend = () => wait({ pendingFriendHandle: null });
@@ -42,32 +42,32 @@ export function createInboundLinks(links: Links, serverUrl: () => string) {
     clearPendingInvite,
     clearPendingFriend,
     isWaiting: () => get().pendingInviteCode !== null || get().pendingFriendHandle !== null,
-    /** Takes an invite to the person's server in; false for any other address. */
+    /** Opens an invite to the person's own server; false for any other address. */
     openInvite(address: string): boolean {
       const pendingInviteCode = inviteCodeOf(address, serverUrl());
       if (pendingInviteCode) wait({ pendingInviteCode });
       return pendingInviteCode !== null;
     },
-    /** To be called once the person's server is known, by which a web link is judged. */
+    /** To be called once the server's address is known: web links count only if they lead to that server. */
     start(): () => void {
       const stop = links.onUrl(open);
       const initial = links.initialUrl();
       if (initial) open(initial);
-      // One that was dealt with before a reload may still lie in the page's history.
+      // A link dealt with before a reload may still be in the page's history.
       if (get() === NOTHING) links.forgetInitialUrl();
       return stop;
     },
-    /** The session has ended by itself. */
+    /** To be called when the session ends by itself: the links then wait for the same person. */
     setAside(): void {
       setAside = get();
     },
-    /** Nobody is signed in any more. */
+    /** To be called when nobody is signed in any more. */
     leave(): void {
       if (get() === setAside) return;
       clearPendingInvite();
       clearPendingFriend();
     },
-    /** Somebody else may come. What was opened since is for them. */
+    /** To be called when somebody else may sign in: drops what was set aside, but no link opened since. */
     forgetSetAside(): void {
       const { pendingInviteCode, pendingFriendHandle } = get();
       if (pendingInviteCode === setAside.pendingInviteCode) clearPendingInvite();

@@ -2,15 +2,15 @@ import { request } from '../platform/http';
 import { type Fields, jsonObject } from '../vocabulary/jsonObject';
 
 export interface JsonAnswer {
-  /** 0 when no answer came. */
+  /** The HTTP status; 0 if there was no response. */
   readonly status: number;
-  /** Null when there was no answer, or none that holds an object. */
+  /** Null if there was no response, or if its body is no JSON object. */
   readonly body: Fields | null;
 }
 
 export const NO_ANSWER: JsonAnswer = { status: 0, body: null };
 
-/** Never rejects. Fields without a value are left out. */
+/** Never rejects. Fields without a value are left out of the request. */
 export async function postJson(url: string, fields: object, timeoutMs?: number): Promise<JsonAnswer> {
   try {
     const answer = await request({

@@ -20,7 +20,7 @@ const entry = (body: string, queuedAt = 1): OutboxEntry => ({ msg: { type: 'dm-s
 async function setUp() {
   const folder = createMemoryFolder();
   const store = createFakeSecureStore();
-  /** The app as it starts anew over the same disk. */
+  /** The files as a restarted app finds them. */
   const start = () => createOutboxFiles(createStoreCell(store, KEY), () => folder);
   const files = start();
   await files.openPersistedOutbox(ANN);
@@ -30,7 +30,7 @@ async function setUp() {
 
 const settle = () => new Promise<void>((done) => setTimeout(done, 5));
 
-test('what waited is there after a restart, as it was when last saved', async () => {
+test('unsent messages are there after a restart, as they were last saved', async () => {
   const { folder, start, files } = await setUp();
   const list = [entry('one')];
   files.savePersistedOutbox(list);
@@ -42,7 +42,7 @@ test('what waited is there after a restart, as it was when last saved', async ()
   await settle();
   expect(new TextDecoder().decode((await folder.read(OUTBOX))!)).not.toContain('one');
   const next = start();
-  // Nobody knows yet whose turn it is: what is there must not be lost to a newer list.
+  // Saves before the files are opened are ignored, or they would replace what is stored.
   next.savePersistedOutbox([entry('early')]);
   next.savePersistedSecretOutbox(null);
   expect(await next.openPersistedOutbox(ANN)).toEqual(saved);
@@ -58,7 +58,7 @@ test('what waited is there after a restart, as it was when last saved', async ()
 test.each([
   ['somebody else', { ...ANN, userId: 'ben' }],
   ['the same name on another server', { ...ANN, serverUrl: 'ws://192.168.0.9' }],
-])('%s finds nothing of it, and neither does anybody later', async (_, other) => {
+])('%s gets none of the saved messages, and they are deleted', async (_, other) => {
   const { folder, start, files } = await setUp();
   files.savePersistedOutbox([entry('private')]);
   files.savePersistedSecretOutbox({ text: 'secret' });
@@ -106,7 +106,7 @@ test('a key store that fails for a moment costs no message that was saved', asyn
   shaky.savePersistedSecretOutbox(null);
   await settle();
   expect(await shaky.openPersistedOutbox(ANN)).toEqual([entry('kept')]);
-  // Without a key, an old list of secret sends must not stay and go out again.
+  // A stored list of secret messages that can't be replaced is deleted, or it would be sent again.
   const later = start();
   expect(await later.openPersistedSecretOutbox(ANN)).toEqual({ kept: true });
   await later.clearPersistedOutbox();
@@ -121,7 +121,7 @@ test('a key store that fails for a moment costs no message that was saved', asyn
   expect(folder.names()).toEqual([]);
 });
 
-test('texts that could not be saved are told of until they are, or until they are gone', async () => {
+test('texts that can’t be saved are reported until they are saved or gone', async () => {
   const { folder, store, files } = await setUp();
   const after = async (entries: readonly OutboxEntry[], full: boolean) => {
     folder.full = full;

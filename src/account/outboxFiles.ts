@@ -1,5 +1,5 @@
-// What waits to be sent outlives the app in two sealed files. Their key lives and dies with the session, and each
-// says inside whose it is, so that nobody who signs in later can read them or sends them as their own.
+// Unsent messages are kept across restarts in two encrypted files. Their key is deleted as the person signs out, and
+// each file names its owner, so that nobody who signs in later can read the messages or send them as their own.
 import type { Bytes } from '../e2e/bytes';
 import { randomBytes } from '../platform/crypto';
 import { type Folder, isDiskFull } from '../platform/files';
@@ -35,7 +35,7 @@ const isOutboxEntry = (value: unknown): value is OutboxEntry =>
 export const readPersistedOutbox = (value: unknown): readonly OutboxEntry[] =>
   Array.isArray(value) ? capPersistedOutbox(value.filter(isOutboxEntry)) : [];
 
-/** The newest entries that fit. */
+/** The newest entries that fit into the file, as JSON. */
 export function serializePersistedOutbox(entries: readonly OutboxEntry[]): string {
   const texts = capPersistedOutbox(entries).map((entry) => JSON.stringify(entry));
   let room = MAX_PERSISTED_JSON_BYTES - 2;
@@ -53,13 +53,13 @@ export type NotKept = 'no-room' | 'unwritable';
 
 interface SealedFile {
   readonly name: string;
-  /** Whether the file goes when its newest state can't be written: an old one would send again. */
+  /** Whether the file is deleted if its newest state can't be written: an old one would be sent again. */
   readonly deleteWhenStale: boolean;
-  /** Null until somebody has taken over what it held: a save before that would lose it. */
+  /** Null until the file was opened for an account: a save before that would destroy what it holds. */
   owner: string | null;
   /** The number of the newest write asked for; older ones are skipped. */
   writes: number;
-  /** Set while texts are in memory alone. */
+  /** Why texts are only in memory; null if all are saved. */
   notKept: NotKept | null;
 }
 
@@ -74,8 +74,8 @@ const sealedFile = (name: string, deleteWhenStale: boolean): SealedFile => ({
 const nameOf = ({ userId, serverUrl }: OutboxOwner): string => accountName(userId, serverUrl);
 
 /**
- * Opening one gives what was saved of this account, and deletes what was saved of any other; only then are saves
- * taken. It fails when there is something that can't be read now, which then stays as it is.
+ * Opening a file returns what was saved for this account, and deletes what belongs to any other; saves are ignored
+ * until then. It rejects if the file can't be read now, and leaves it as it is.
  */
 export interface OutboxFiles {
   openPersistedOutbox(owner: OutboxOwner): Promise<readonly OutboxEntry[]>;
@@ -83,9 +83,9 @@ export interface OutboxFiles {
   savePersistedOutbox(entries: readonly OutboxEntry[]): void;
   /** Resolves when all saves so far have come to their end. */
   saved(): Promise<void>;
-  /** Set while texts that wait, or secret ones, would end with the app. */
+  /** Why unsent texts would be lost if the app were closed; null if all are saved. */
   readonly notKept: Readable<NotKept | null>;
-  /** Something waits whose owner hasn't been heard of yet: without a connection nobody knows who is signed in. */
+  /** Whether a file hasn't been opened yet: without a connection nobody knows who is signed in. */
   holdsUnopened(): Promise<boolean>;
   openPersistedSecretOutbox(owner: OutboxOwner): Promise<object | null>;
   savePersistedSecretOutbox(value: object | null): void;
@@ -126,7 +126,7 @@ export function createOutboxFiles(keyCell: StoreCell, documents: () => Folder): 
       return heldKey;
     });
 
-  /** Null when there is nothing, or nothing that anybody could ever read. */
+  /** Null if there is nothing, or nothing that could ever be decrypted. */
   async function read(file: SealedFile): Promise<string | null> {
     const folder = documents();
     await folder.ready;
@@ -139,7 +139,7 @@ export function createOutboxFiles(keyCell: StoreCell, documents: () => Folder): 
     return plain ? new TextDecoder().decode(plain) : null;
   }
 
-  /** What the file holds of this account; one that is of anybody else goes. */
+  /** The contents of the file if it belongs to this account; otherwise the file is deleted. */
   async function takeOwn(file: SealedFile, name: string): Promise<unknown> {
     const held = jsonObject(await read(file));
     if (held?.owner === name) return held.kept;
@@ -147,7 +147,7 @@ export function createOutboxFiles(keyCell: StoreCell, documents: () => Folder): 
     return null;
   }
 
-  /** Null also when the files were cleared meanwhile: what they held belongs to an account that is gone. */
+  /** Null also if the files were closed or cleared meanwhile: their contents belong to the previous account. */
   async function open(file: SealedFile, owner: OutboxOwner): Promise<unknown> {
     const asked = life;
     const name = nameOf(owner);
@@ -175,7 +175,7 @@ export function createOutboxFiles(keyCell: StoreCell, documents: () => Folder): 
     throw new Error('There is no key to seal with');
   }
 
-  /** `kept` gives the JSON of what is to be kept. Without one the file is deleted. */
+  /** `kept` returns the JSON to save; null deletes the file. */
   function save(file: SealedFile, kept: (() => string) | null, holdsText = kept !== null): void {
     if (file.owner === null) return;
     const text = kept && `{"owner":${JSON.stringify(file.owner)},"kept":${kept()}}`;
@@ -202,7 +202,7 @@ export function createOutboxFiles(keyCell: StoreCell, documents: () => Folder): 
 
   return {
     async openPersistedOutbox(owner) {
-      // Also when this account has no use for secret sends.
+      // Another account's secret messages go even if this account has no secret chats.
       if (secretOutbox.owner === null) await takeOwn(secretOutbox, nameOf(owner)).catch(() => null);
       return readPersistedOutbox(await open(outbox, owner));
     },

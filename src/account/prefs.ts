@@ -1,4 +1,4 @@
-// The person's preferences across starts. Signing out leaves them.
+// The person's preferences, kept across restarts and sign-outs.
 import type { SecureStore } from '../platform/secureStore';
 import { KeptValue } from '../state/keptValue';
 import { createStore, type Readable } from '../state/store';
@@ -7,9 +7,9 @@ import { type AppPrefs, DEFAULT_PREFS, parsePrefs } from '../vocabulary/prefs';
 
 export interface Prefs extends Readable<AppPrefs> {
   set<K extends keyof AppPrefs>(name: K, value: AppPrefs[K]): void;
-  /** Makes the stored preferences those in force. */
+  /** Reads the stored preferences and applies them. */
   load(): Promise<AppPrefs>;
-  /** What is stored now, for code that runs without a screen. */
+  /** The preferences as stored now, for push messages, which are handled without a screen. */
   stored(): Promise<AppPrefs>;
 }
 

@@ -3,7 +3,7 @@ import { createFakeSecureStore } from '../platform/doubles/secureStore';
 import { createPrefs } from './prefs';
 import { createRetentionChoices } from './retentionChoice';
 
-test('how long things are kept is the choice of whoever sends them', async () => {
+test('each account has its own choice of how long the server keeps what it sends', async () => {
   const secureStore = createFakeSecureStore();
   const prefs = createPrefs(secureStore);
   const choices = createRetentionChoices(secureStore, prefs);

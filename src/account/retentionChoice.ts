@@ -1,5 +1,5 @@
-// How long the server keeps what somebody sends is their own choice, unlike the other preferences, which belong to
-// the phone: whoever signs in next starts anew, and finds their own choice when they come back.
+// How long the server keeps what somebody sends is a choice of the account, unlike the other preferences, which belong
+// to the phone and stay for the next account.
 import type { SecureStore } from '../platform/secureStore';
 import { keepRetentions } from '../state/keptRetentions';
 import { DEFAULT_MEDIA_RETENTION, type RetentionPick } from '../vocabulary/files/media';
@@ -7,7 +7,7 @@ import { withKey } from '../vocabulary/maps';
 import type { Prefs } from './prefs';
 
 export interface RetentionChoices {
-  /** Puts the choice of the account in force that has just signed in. */
+  /** Applies the choice of the account that has just signed in. */
   follow(userId: string): Promise<void>;
   choose(userId: string, pick: RetentionPick): void;
 }
@@ -20,7 +20,7 @@ export function createRetentionChoices(
   return {
     async follow(userId) {
       const held = await kept.load();
-      // What an earlier version has kept, without saying whose it is, stays until somebody chooses.
+      // The choice of an earlier version, which names no account, stays in force until somebody chooses.
       if (held.size === 0) return;
       const pick = held.get(userId) ?? DEFAULT_MEDIA_RETENTION;
       if (prefs.get().defaultRetention !== pick) prefs.set('defaultRetention', pick);

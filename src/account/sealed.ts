@@ -12,7 +12,7 @@ export function seal(key: Uint8Array, plain: Uint8Array): Bytes {
   return concat(nonce, chachaSeal(key, nonce, plain));
 }
 
-/** Null when the key is another one or anything was changed. */
+/** Null if the key is wrong or the bytes were changed. */
 export function openSealed(key: Uint8Array, sealed: Uint8Array): Bytes | null {
   if (sealed.length < MIN_SEALED_BYTES) return null;
   try {

@@ -6,7 +6,7 @@ const SECRET_POST_TIMEOUT_MS = 15_000;
 
 type SecretHttpPost = (path: string, fields: object) => Promise<JsonAnswer>;
 
-/** How the secret chats reach the server beside the gateway; without a server there is no answer. */
+/** HTTP requests of the secret chats, beside the gateway's socket. Without a server they get `NO_ANSWER`. */
 export const mobileSecretHttpPost =
   (serverUrl: string | null): SecretHttpPost =>
   async (path, fields) =>

@@ -31,7 +31,7 @@ export function App({ session, phone: latePhone }: AppProps) {
   const screen = useStore(top);
   const sessionKnown = useStore(session, ({ phase }) => phase !== 'checking');
 
-  // After the first screen, which would have to wait for it, and before somebody has signed in.
+  // Loaded after the first screen, so as not to delay it, and while somebody still signs in.
   useEffect(() => {
     if (!sessionKnown) return;
     void latePhone.load();
@@ -70,7 +70,7 @@ export function App({ session, phone: latePhone }: AppProps) {
   );
 }
 
-/** What asks something waits until it can be shown. */
+/** A dialog waits until the code that shows it is loaded. */
 function Alerts() {
   const code = useLateCode(lateAlerts, useStore(dialogs) !== null);
   return code && <code.AlertHost />;

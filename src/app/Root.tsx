@@ -6,7 +6,7 @@ import { App } from './App';
 import { InCallElsewhere, OpenElsewhere } from './gates/OpenElsewhere';
 import { thisPhone } from './thisPhone';
 
-/** The app, in the one window that may be connected. */
+/** The app runs in one window at a time; any other says where it is open. */
 export function Root() {
   const standing = useStore(soleWindow);
   if (standing === 'live') return <App session={deviceSession} phone={thisPhone} />;

@@ -5,7 +5,7 @@ import { NO_MESSAGES } from '../secretchat/messages/messageState';
 import { CANCEL, showAlert } from '../ui/overlays/alert';
 import { askSignOut } from './askSignOut';
 
-test('signing out names what the server would never hear of', async () => {
+test('the question before signing out lists what would be lost', async () => {
   const disk = createDisk();
   const { phone, signIn, sockets, stop } = await startTestPhone({ disk });
   const question = async (asking = phone) => {

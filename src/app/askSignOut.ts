@@ -5,18 +5,18 @@ import { SIGN_OUT } from '../ui/settings/devices/deviceTexts';
 import { ONLY_COPIES_LOST } from '../vocabulary/files/mediaTexts';
 import { plural } from '../vocabulary/plural';
 
-/** The texts that no server has. */
+/** The number of messages that the server doesn't have yet. */
 const countUnsent = ({ dms, groups, communities, secretDms }: Phone['gateway']): number =>
   [dms, groups, communities]
     .flatMap(({ unsent }) => [...unsent.values()].flat())
     .filter(({ sentId }) => sentId === undefined).length +
   (secretDms.state?.pending.filter(({ text }) => text !== '').length ?? 0);
 
-/** A correction, or a word on forwarding. */
+/** Whether an edit in a secret chat, or a permission to forward from it, is still unsent. */
 const holdsSecretChange = ({ secretDms: { state, controller } }: Phone['gateway']): boolean =>
   !!controller?.editing.edits.length || !!state?.pending.some(({ text }) => text === '');
 
-/** What goes with the account, and exists nowhere else. */
+/** What signing out would delete for good, in sentences for the person. */
 async function losses({
   gateway,
   media: { store, sends },
@@ -48,10 +48,10 @@ function signOut({ gateway, signOut }: Phone): Promise<void> {
   return signOutWithSecrets(secret.controller && secret, secretDms.state, signOut);
 }
 
-/** Whoever presses twice is asked once. */
+/** Closes the last question, so that pressing twice asks only once. */
 let takeBackLast = () => {};
 
-/** Signing out is asked about, since it takes a password to come back, and some things don't. */
+/** Asks first, since signing in again takes the password, and some data can't be brought back. */
 export async function askSignOut(phone: Phone): Promise<void> {
   const { title, body, confirm } = SIGN_OUT;
   const lost = await losses(phone);

@@ -22,7 +22,7 @@ const said = (id: string, fromUserId: string) => ({
   message: { id, ts: 1, fromUserId, toUserId: 'me', body: `Message ${id}` },
 });
 
-/** What happens in an account without concerning the open screens. */
+/** Frames that don't concern the open screens. */
 const ELSEWHERE: readonly TestFrame[] = [
   { type: 'dm-typing', fromUserId: 'ben', isTyping: true },
   { type: 'dm-receipt', byUserId: 'ben', state: 'read', upToTs: 1, readAt: 2 },
@@ -43,11 +43,11 @@ const ELSEWHERE: readonly TestFrame[] = [
   { type: 'turn-credentials', iceServers: [], ttlSec: 60 },
 ];
 
-/** Two frames of the browser: whatever was to be drawn is on the screen. */
+/** Waits for two frames of the browser: everything pending is then drawn. */
 const drawn = () =>
   new Promise<void>((done) => requestAnimationFrame(() => requestAnimationFrame(() => done())));
 
-/** A tab that was left is drawn anew when nothing else is to be done. */
+/** Waits until the browser is idle, which is when a tab that was left is drawn again. */
 const idle = () => new Promise<void>((done) => requestIdleCallback(() => done()));
 
 const atRest = () =>
@@ -66,11 +66,11 @@ test('an event that no open screen shows draws nothing, and a keystroke draws no
   await signIn();
   deliver({ type: 'friend-list', friends: [person('Ann'), person('Ben')], incoming: [], outgoing: [] });
   deliver(said('1', 'ann'), said('2', 'ben'));
-  // Its end would be drawn in the middle of a slow run.
+  // Otherwise the notice could end, and be redrawn, in the middle of a slow run.
   phone.notices.dismiss();
   await render(<App session={session} phone={lateCode(async () => phone)} />);
 
-  // The tabs that nobody has seen are made ready after a while.
+  // Waits for the tabs that nobody has opened, which are prepared after a while.
   await expect
     .element(page.getByRole('heading', { name: 'Friends', includeHidden: true }))
     .toBeInTheDocument();
@@ -83,7 +83,7 @@ test('an event that no open screen shows draws nothing, and a keystroke draws no
     phone.navigation.go(step);
     await expect.element(sign).toBeVisible();
     await atRest();
-    // The phone does hear them. Nobody types for longer than some seconds, so it can't be looked up at the end.
+    // Proves that the phone handles these frames. Checked at once, as "typing" ends after some seconds.
     deliver(ELSEWHERE[0]!);
     expect(phone.gateway.chat({ kind: 'dm', id: 'ben' }).typing?.get('ben')).toBe(true);
     for (const frame of ELSEWHERE) {

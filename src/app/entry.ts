@@ -1,4 +1,4 @@
-// Runs once, when the app's process starts, also where no screen will be shown.
+// Runs once when the app's process starts, even if no screen will be shown.
 import './firstSteps';
 
 import { registerPushBackgroundHandler } from '../account/notices/pushWake';

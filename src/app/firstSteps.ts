@@ -1,10 +1,10 @@
-// What the browser can do while the rest of the app still runs for the first time. Imported before all else.
+// What the browser can do while the app's other modules are still starting. Imported before all of them.
 import { log } from '../platform/log';
 import { secureStore } from '../platform/secureStore';
 import { soleWindow } from '../platform/soleWindow';
 
-/** Resolves when no other window works with what is stored. */
+/** Resolves when no other window uses the stored data. */
 export const entered: Promise<void> = soleWindow.enter();
 
-// Opens the store, so that the stored session is there as soon as it may be read.
+// Opens the store early, so that the stored session can be read without delay.
 secureStore.get('').catch((error) => log.warn('[session] the store did not open', error));

@@ -1,4 +1,4 @@
-// The screens that the sign-in form doesn't wait for.
+// All screens but the sign-in form, which doesn't wait for their code.
 import { type ComponentType, type ReactNode, useMemo } from 'react';
 import { useSelfUpdate } from '../account/updates/useSelfUpdate';
 import type { Phone } from '../phone/phone';
@@ -21,7 +21,7 @@ import type { TopScreen } from './topScreen';
 
 type LateScreenName = Exclude<TopScreen, 'login'>;
 
-/** Where the app is a page, its newest version is at the server itself. */
+/** Only for the app as a web page: its newest version comes from the server itself. */
 function newerPageOf(serverUrl: string, carryDrafts: Phone['carryDrafts']): NewerPage | undefined {
   if (device.appInfo.nativeBuildVersion !== null) return undefined;
   const address = httpBase(serverUrl);
@@ -64,7 +64,7 @@ export function Screens({ phone, shown }: { readonly phone: Phone; readonly show
   );
 }
 
-/** Lies over whichever of them is shown. */
+/** Lies over whichever screen is shown. */
 export const OverScreens = ({ phone }: { readonly phone: Phone }) => (
   <OfPhone phone={phone}>
     <CallLayer />

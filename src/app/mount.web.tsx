@@ -1,7 +1,7 @@
 import { type ComponentType, StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
 
-// The toolkit's animations look for it when they stop; a browser has no such name.
+// The animations of react-native-web read `global` when they stop; browsers don't define it.
 Object.assign(globalThis, { global: globalThis });
 
 /** Fills the page with the root screen. */

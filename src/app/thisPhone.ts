@@ -1,5 +1,5 @@
-// The phone of this window. The sign-in form needs the session alone, so that its code and that of all other screens
-// comes later, or at once where somebody was signed in when the app was last open.
+// The `Phone` of this window. The sign-in form needs the session alone, so the code of the phone and of all other
+// screens is loaded later, or at once if somebody was signed in when the app was last open.
 import { deviceSession } from '../account/session/deviceSession';
 import { systemClock } from '../platform/clock';
 import { plainStore } from '../platform/plainStore';
@@ -21,7 +21,7 @@ export const thisPhone = lateCode(async () => {
   ]);
   deviceSession.forgetToo(forgetEmojiPickerState);
   const phone = createPhone(deviceSession);
-  // Another window may still be writing what this one is to read.
+  // Another window may still be writing data that this one is going to read.
   void entered.then(() => {
     if (soleWindow.get() === 'elsewhere') return;
     stopPhone = phone.start();
@@ -34,10 +34,10 @@ export const thisPhone = lateCode(async () => {
 
 export const lateScreens = lateCode(() => import('./lateScreens'));
 
-/** The server of whoever was signed in when the app was last open. */
+/** The server of the person who was signed in when the app was last open. */
 const LAST_SERVER = 'rozerivu.lastServer';
 
-/** Brings the code for whoever is signed in, and the line to their server, while the stored session is being read. */
+/** If somebody was signed in, loads the app's code and opens the connection while the stored session is being read. */
 export function expectPhone(): void {
   const lastServer = plainStore.get(LAST_SERVER);
   if (lastServer) {
@@ -52,10 +52,10 @@ export function expectPhone(): void {
   });
 }
 
-/** How long the first drawing waits for the server: it spares drawing all without the conversations first. */
+/** How long the first drawing waits for the list of conversations, which saves drawing everything twice. */
 const FIRST_ANSWERS_MS = 150;
 
-/** Resolves when it is known what to show, as a whole. Until then the page itself says that it starts. */
+/** Resolves when the first screen can be drawn whole. Until then the page says that the app is starting. */
 export async function firstDraw(): Promise<void> {
   await become([soleWindow, deviceSession], () => isElsewhere() || deviceSession.get().phase !== 'checking');
   if (isElsewhere() || deviceSession.get().phase === 'signed-out') return;
@@ -70,7 +70,7 @@ export async function firstDraw(): Promise<void> {
 
 const isElsewhere = () => ['elsewhere', 'kept-out'].includes(soleWindow.get());
 
-/** Resolves as soon as `isSo`, which may change with any of the sources. */
+/** Resolves once `isSo` returns true; it is checked again after each change of a source. */
 const become = (sources: readonly Pick<Store<unknown>, 'subscribe'>[], isSo: () => boolean): Promise<void> =>
   new Promise((resolve) => {
     const look = () => {
@@ -88,7 +88,7 @@ export async function takeOver(): Promise<void> {
   stopSession = deviceSession.start();
 }
 
-/** Leaves everything to the next window. To be called when the screens have gone, which put away their drafts. */
+/** Makes way for the next window. To be called after the screens have closed, which is when they store their drafts. */
 export async function handOver(): Promise<void> {
   stopSession();
   stopPhone();

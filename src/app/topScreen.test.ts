@@ -13,6 +13,6 @@ test.each<[string, Partial<TopScreenInputs>, string]>([
   ['not known whether set up', { onboarded: null }, 'waiting'],
   ['locked and signed out', { locked: true, phase: 'signed-out' }, 'locked'],
   ['locked, and too old', { locked: true, updateRequired: true }, 'locked'],
-])('%s', (_, state, screen) => {
+])('the screen when: %s', (_, state, screen) => {
   expect(topScreen({ ...ready, ...state })).toBe(screen);
 });

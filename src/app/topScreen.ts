@@ -9,7 +9,7 @@ export interface TopScreenInputs {
   readonly phase: SessionPhase;
   /** The server no longer takes this version. */
   readonly updateRequired: boolean;
-  /** Null until the stored answer has been read. */
+  /** Whether the permissions were asked for; null until the stored answer has been read. */
   readonly onboarded: boolean | null;
   /** The phone's lock screen is up. */
   readonly locked: boolean;
@@ -19,14 +19,14 @@ export interface TopScreenInputs {
 export function topScreen({ phase, updateRequired, onboarded, locked }: TopScreenInputs): TopScreen {
   if (locked) return 'locked';
   if (phase === 'checking') return 'waiting';
-  // Also where the server refuses this version: there the person chooses another one.
+  // Also if the server refuses this version: the sign-in form lets the person choose another server.
   if (phase === 'signed-out') return 'login';
   if (updateRequired) return 'update-required';
   if (onboarded === null) return 'waiting';
   return onboarded ? 'shell' : 'onboarding';
 }
 
-/** The sign-in form needs no more than the session; everything else waits for the phone. */
+/** `phone` is undefined until its code is loaded; the sign-in form needs only the session. */
 export function topScreenOf(session: Session, phone: Phone | undefined): Readable<TopScreen> {
   const sources = [session, ...(phone ? [phone.gateway, phone.onboarding, phone.locked] : [])];
   return {

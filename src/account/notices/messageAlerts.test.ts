@@ -12,7 +12,7 @@ interface Situation {
   open?: string;
 }
 
-/** What the person hears of one piece of news. */
+/** The notices and notifications that a piece of news causes. */
 function heard(news: (alerts: MessageAlertCallbacks) => void, situation: Situation = {}): unknown[] {
   const { background = false, banners = true, muted, push = false, open = null } = situation;
   const told: unknown[] = [];
@@ -73,7 +73,7 @@ test.each<[string, (alerts: MessageAlertCallbacks) => void, string, string[]]>([
   expect(heard(news, { background: true, banners: false })).toEqual([]);
 });
 
-test('what is belated is told only to who looks elsewhere, and a notification goes with its message', () => {
+test('belated messages cause notifications but no notices, and a notification goes with its message', () => {
   const [missed, next] = [direct(false, {}), direct(false, { insteadOf: 'gone' })];
   expect([heard(missed), heard(missed, { background: true })]).toEqual([[], [['dm:ann', 'Ann', 'hi']]]);
   expect(heard(next, { background: true })).toEqual([['gone', 'hi']]);

@@ -1,4 +1,4 @@
-// What the person hears of live news: a short notice while they use the app, else a notification.
+// How the person is told of live news: by a short notice while they use the app, otherwise by a notification.
 import { type MediaKeyNotice, mediaKeyNoticeText } from '../../e2e/mediaKeys/keyNotices';
 import type { Belated } from '../../gateway/chats/belatedAlerts';
 import type { NoticeBoard } from '../../state/stores/transientNotice';
@@ -32,16 +32,16 @@ export interface AlertHost {
   now(): number;
   isForeground(): boolean;
   isMuted(muteKey: string): boolean;
-  /** The conversation on the screen. */
+  /** The tag of the conversation on the screen. */
   openTag(): NotificationTag | null;
   selfUserId(): string | null;
-  /** Whether the server tells of what happens while the app is closed. */
+  /** Whether the server can send push messages to this device. */
   hasPush(): boolean;
   /** Whether the person wants message notifications now. */
   bannersEnabled(): boolean;
   readonly showNotice: NoticeBoard['showNotice'];
   notifyOfMessage(tag: KnownTag, news: MessageNews): void;
-  /** Has the notification of a message that is gone, or edited, show this instead, or nothing. */
+  /** Replaces the notification of a deleted or edited message by `news`, or removes it. */
   replaceMessage(staleId: string, news?: MessageNews): void;
   notifyOfEvent(tag: KnownTag, title: string, body: string): void;
   notifyOfTime(tag: KnownTag, title: string, body: string, asksToDecide: boolean): void;
@@ -57,7 +57,7 @@ export interface MessageAlertCallbacks {
     mentionsMe: boolean,
     belated?: Belated,
   ): void;
-  /** What the message says is never shown. */
+  /** The text of a secret message is never shown. */
   onSecretMessage(userId: string, name: string, belated?: Belated): void;
   onAiRequest(userId: string, name: string, held: number | undefined): void;
   onGroupMessage(
@@ -90,7 +90,7 @@ interface ConversationNews extends MessageNews {
 
 const SECRET_MESSAGE = 'Secret message';
 
-/** A span that has passed is no longer worth its words. */
+/** Leaves out days that have passed. */
 const withoutPastSpan = (notice: TimeNotice, today: string): TimeNotice => {
   const { toDay } = notice.item;
   return toDay && toDay < today ? { ...notice, item: { ...notice.item, fromDay: '', toDay: '' } } : notice;
@@ -158,7 +158,7 @@ export function createMessageAlerts(host: AlertHost): MessageAlertCallbacks {
     onChannelMessage(message, { id, name, channels }, author, mentionsMe, belated) {
       const { channelId } = message;
       if (!channelId) return;
-      // While the app is hidden, only a mention counts, and where there is push the server itself tells of it.
+      // While the app is hidden, only mentions are notified of; with push, the server does that itself.
       if (!host.isForeground() && (!mentionsMe || host.hasPush())) return;
       const channel = channels.find((known) => known.id === channelId);
       const where = channel ? `#${channel.name}` : name;
@@ -166,7 +166,7 @@ export function createMessageAlerts(host: AlertHost): MessageAlertCallbacks {
         muteKey: channelId,
         notice: `${author} in ${where}`,
         tag: channelTag(id, channelId),
-        // Most communities have a #general.
+        // Most communities have a #general, so the community is named as well.
         title: channel ? `${where} · ${name}` : name,
         body: previewLine(message.body, previewKindOfMessage(message), author),
         messageId: message.id,

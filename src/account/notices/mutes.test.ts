@@ -43,7 +43,7 @@ test('muting a community leaves longer mutes of its channels', () => {
   expect(channelsToUnmute(['day', 'over', 'none'], reader, 10)).toEqual(['day']);
 });
 
-test('mutes end by themselves, and what is no mute is not read', () => {
+test('stored mutes that have ended or are invalid are ignored', () => {
   const mutes = parseMutes(`{"a":5,"b":20,"":20,"c":"20","d":null,"__proto__":30,"e":${MUTE_FOREVER}}`, 10);
   expect([...mutes.keys()]).toEqual(['b', '__proto__', 'e']);
   expect(['b', 'e', 'toString'].map((key) => isMutedIn(mutes, key, 20))).toEqual([false, true, false]);

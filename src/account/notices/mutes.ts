@@ -9,7 +9,7 @@ import { createStoreCell } from '../../state/storeCell';
 import { jsonObject } from '../../vocabulary/jsonObject';
 import { withKey, withoutKey } from '../../vocabulary/maps';
 
-/** By mute key, as a notification's tag gives it: when the mute ends. One that has ended counts as absent. */
+/** When each mute ends, by mute key (see `muteKeyOf`). One that has ended counts as absent. */
 type MuteMap = ReadonlyMap<string, number>;
 export type MuteScope = 'conversation' | 'community';
 
@@ -83,7 +83,7 @@ export function parseMutes(text: string | null, at = now()): MuteMap {
 export const serializeMutes = (mutes: MuteMap, at = now()): string =>
   JSON.stringify(Object.fromEntries([...mutes].filter(([, until]) => isMuteActive(until, at))));
 
-/** A time that has passed takes the mute away. */
+/** A time in the past removes the mute. */
 export const withMute = (mutes: MuteMap, key: string, until: number, at = now()): MuteMap =>
   isMuteActive(until, at) ? withKey(mutes, key, until) : withoutKey(mutes, key);
 
@@ -93,11 +93,11 @@ export const isMutedIn = (mutes: MuteMap, key: string, at = now()): boolean =>
 const sameMutes = (a: MuteMap, b: MuteMap) =>
   a === b || (a.size === b.size && [...a].every(([key, until]) => b.get(key) === until));
 
-/** The mutes of this phone, which stay while it is closed. */
+/** The mutes of this device, stored across restarts. */
 export interface Mutes extends MuteStore {
-  /** Brings the stored mutes into force. */
+  /** Reads the stored mutes and applies them. */
   load(): Promise<MuteMap>;
-  /** What is stored now, for code that runs without a screen. */
+  /** The mutes as stored now, for push messages, which are handled without a screen. */
   stored(): Promise<MuteMap>;
   isMuted(key: string): boolean;
 }

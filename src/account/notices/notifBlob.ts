@@ -12,9 +12,9 @@ import type { NotificationTag } from './notificationTags';
 
 const FORMAT_VERSION = 1;
 
-/** What an opened notification says; the names are those of the format. */
+/** The contents of a decrypted notification, with the field names of its format. */
 interface NotifBlob {
-  /** What it is about. */
+  /** The notification's tag; `t` is its title and `b` its body. */
   readonly c: NotificationTag;
   readonly t: string;
   readonly b: string;
@@ -29,7 +29,7 @@ const keyBytes = (text: unknown) => {
   return key?.length === SEAL_KEY_BYTES ? key : undefined;
 };
 
-/** The key as text; null when the secure store fails. */
+/** The key in base64; null if the secure store fails. */
 export const getOrCreateNotifKey = (): Promise<string | null> =>
   keyCell.inTurn(async ({ read, write }) => {
     const stored = await read();
@@ -51,7 +51,7 @@ function parsePayload(plain: Uint8Array): NotifBlob | null {
   return { c, t, b, ...(typeof k === 'string' && { k }) };
 }
 
-/** Null for whatever this device can't open. */
+/** Null if this device can't decrypt the text. */
 export async function decryptNotifBlob(text: string): Promise<NotifBlob | null> {
   const key = keyBytes(await keyCell.read());
   const sealed = base64ToBytes(text);

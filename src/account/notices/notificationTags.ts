@@ -21,7 +21,7 @@ const inCommunity =
     return communityId && id && more === undefined ? read(communityId, id) : null;
   };
 
-/** What follows the colon, by what stands before it. */
+/** Parses what follows the colon, by the kind before it. */
 const READERS = {
   dm: (userId) => ({ kind: 'dm', userId }),
   missed: (userId) => ({ kind: 'dm', userId }),
@@ -33,11 +33,11 @@ const READERS = {
   mytime: inCommunity((communityId) => ({ kind: 'mytime', communityId })),
 } satisfies Record<string, (rest: string) => ParsedNotificationTag | null>;
 
-/** One that the app writes itself, of a kind that it also reads: any other would lead nowhere. */
+/** A tag that the app writes itself. It must be of a kind that the app can read, or a tap on it would lead nowhere. */
 export type KnownTag = 'friends' | `${keyof typeof READERS}:${string}`;
 
 export const dmTag = (userId: string): KnownTag => `dm:${userId}`;
-/** Leads to the conversation, and stands beside what was written there. */
+/** Opens the conversation, but doesn't replace the notification of its messages. */
 export const missedCallTag = (userId: string): KnownTag => `missed:${userId}`;
 export const sdmTag = (userId: string): KnownTag => `sdm:${userId}`;
 export const groupTag = (groupId: string): KnownTag => `group:${groupId}`;
@@ -58,7 +58,7 @@ export function parseNotificationTag(text: string): ParsedNotificationTag | null
   return rest && Object.hasOwn(READERS, kind) ? READERS[kind as keyof typeof READERS](rest) : null;
 }
 
-/** What opens a conversation. */
+/** The tag that opens a conversation. */
 export function chatTag(place: ChatPlace): KnownTag {
   switch (place.kind) {
     case 'dm':

@@ -9,7 +9,7 @@ function setUp() {
   return { clock, system, display: createNotificationDisplay(system, clock) };
 }
 
-test('a burst from one conversation puts up its newest text, and reading it in time puts up nothing', async () => {
+test('a burst of messages shows one notification with the newest text, and none if it is read in time', async () => {
   const { clock, system, display } = setUp();
   for (const body of ['one', 'two', 'a < b & c']) {
     display.scheduleMessageNotification('dm:ann', { title: 'Ann', body });
@@ -48,7 +48,7 @@ test('a notification goes with its message, or shows what else is unread without
   display.replaceMessageNotification('one');
   await told();
   expect(system.shown.size).toBe(0);
-  // What was swiped away stays away.
+  // A notification that was swiped away isn't replaced.
   say('five');
   await told();
   await system.cancel('dm:ann');
@@ -118,7 +118,7 @@ test('a time notice is a duplicate by its title, for ten minutes', () => {
   expect(duplicate('b', 600_002)).toBe(false);
 });
 
-test('clearing takes away what belongs together, and with the account everything that was told of it', async () => {
+test('messages are cleared by themselves, and everything but calls with the account', async () => {
   const { clock, system, display } = setUp();
   system.shown.set('old', { id: 'old', channelId: 'messages', title: '', body: '' });
   await display.displayMessageNotification('dm:ann', 'Ann', 'hi');

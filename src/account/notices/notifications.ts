@@ -1,5 +1,5 @@
-// Puts the app's notifications up, each only as often as it is news, and takes them away. Calls and file
-// transfers have notifications of their own.
+// Shows the app's notifications, without repeating any, and removes them. Calls and file transfers have notifications
+// of their own.
 import { type Cancel, type Clock, systemClock } from '../../platform/clock';
 import { type NotificationContent, type Notifications, notifications } from '../../platform/notifications';
 import { EVENT_FIRE_COOLDOWN_SEC } from '../../vocabulary/limits';
@@ -22,7 +22,7 @@ const RINGING = 'ringing';
 const SECRET_DEVICES = 'secret-devices';
 const TIME_GENERIC = 'time-generic';
 
-/** Nobody could tell who wrote a second line. */
+/** On a single line: a second one could pretend to come from somebody else. */
 const noticeLine = (text: string) => escapeNotifText(oneLine(text));
 
 const MESSAGE_RESHOW_MS = 30_000;
@@ -43,7 +43,7 @@ interface Alert {
 }
 
 export interface MessageNews extends Omit<Alert, 'id'> {
-  /** What goes when the message does. Not of every alert there is one. */
+  /** The notification goes when this message is deleted. Some alerts aren't about a message. */
   readonly messageId?: string | undefined;
 }
 
@@ -53,7 +53,7 @@ interface ShownAlert extends Alert {
 
 export type TimeNoticeRecords = Map<NotificationTag, { readonly title: string; readonly at: number }>;
 
-/** Whether the same was told a short while ago; what is no duplicate is noted in the records. */
+/** Whether the same notice was shown a short while ago; if not, it is added to the records. */
 export function isDuplicateTimeNotice(
   records: TimeNoticeRecords,
   tag: NotificationTag,
@@ -75,7 +75,7 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
     NotificationTag,
     { readonly messageId?: string | undefined; readonly stop: Cancel }
   >();
-  /** Which message each notification shows, or will in a moment. */
+  /** The message that each notification shows, or will show in a moment. */
   const shows = new Map<NotificationTag, string | undefined>();
   let oldChannelDeleted = false;
   // One after another, so that a cancel never comes before the display it is meant for.
@@ -161,7 +161,7 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
     delayed.set(id, { messageId, stop: clock.setTimer(MESSAGE_DEBOUNCE_MS, show) });
   };
 
-  /** What was heard once makes no sound again, and what was swiped away stays away. */
+  /** Replaces a notification without a sound, and only if it wasn't swiped away. */
   const showInPlace = (id: NotificationTag, { title, body, messageId }: MessageNews) => {
     shows.set(id, messageId);
     return run(async () => {
@@ -176,7 +176,7 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
 
     scheduleMessageNotification: scheduleMessage,
 
-    /** What the notifications of messages and missed calls are about, and those that are to come in a moment. */
+    /** The tags of all notifications of messages and missed calls, also of those about to be shown. */
     notifiedTags: (): ReadonlySet<NotificationTag> =>
       new Set([...messages.keys(), ...shows.keys(), ...delayed.keys()]),
 
@@ -185,7 +185,7 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
       [...delayed.values()].some((one) => one.messageId === messageId) ||
       [...shows.values()].includes(messageId),
 
-    /** The message is gone, or edited: its notification shows what is to be read there now, or goes. */
+    /** For a deleted or edited message: its notification shows `news` instead, or goes. */
     replaceMessageNotification(staleId: string, news?: MessageNews): void {
       for (const [tag, { messageId }] of [...delayed]) {
         if (messageId !== staleId) continue;
@@ -217,7 +217,7 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
       run(() => display(CALLS, { id: RINGING, title: name, body: line })),
     cancelRinging: () => run(() => system.cancel(RINGING)),
 
-    /** Each is news, however soon they call again. Goes with the messages when the person looks at the app. */
+    /** Shown for each call, however soon it follows the last. Cleared together with the messages. */
     displayMissedCall: (userId: string, name: string) =>
       showMessage({ id: missedCallTag(userId), title: name, body: 'Missed call' }, 0),
 
@@ -254,7 +254,7 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
         }),
       ),
 
-    /** Takes away all that an account has left here, and what was about to follow. */
+    /** Removes all notifications of an account, also those about to be shown. */
     clearNotifications() {
       stopAllDelayed();
       shows.clear();

@@ -11,7 +11,7 @@ import { createMutes, MUTE_FOREVER } from './mutes';
 import { clearNotifKey, decryptNotifBlob, getOrCreateNotifKey } from './notifBlob';
 import { handleWake, type PushWakeKind } from './push';
 
-/** What the phone's app has stored. */
+/** The preferences and mutes that the app has stored. */
 const [prefs, mutes] = [createPrefs(secureStore), createMutes(secureStore, systemClock)];
 let system: ReturnType<typeof createFakeNotifications>;
 beforeEach(() => {
@@ -37,9 +37,9 @@ async function sealed(payload: unknown): Promise<string> {
 }
 
 let count = 0;
-/** The ids that a push message puts up. */
+/** The ids of the notifications that a push message causes. */
 async function shownBy(t: PushWakeKind, tag: string, kind?: string): Promise<string[]> {
-  // Each text is a new one, or the display itself would drop it as a repeat.
+  // Each title is new, or the notification would be dropped as a repeat.
   const n = await sealed({ v: 1, c: tag, t: `Title ${++count}`, b: 'Body', k: kind });
   system.told.length = 0;
   await handleWake({ t, n });
@@ -62,7 +62,7 @@ test('messages heed the preference and the mutes, events the mutes, time notices
   expect(system.shown.get('time:c:s')?.actions).toBeUndefined();
 });
 
-test('what can’t be opened is told in general words, even of a muted community', async () => {
+test('a push message that can’t be decrypted shows a general text, even for a muted community', async () => {
   const n = await sealed({ v: 1, c: 'event:c:e', t: 'Standup', b: '' });
   await clearNotifKey();
   mutes.applyOne('c', MUTE_FOREVER);
@@ -81,7 +81,7 @@ test('a message read elsewhere loses its notification', async () => {
   expect(system.shown.size).toBe(0);
 });
 
-test('an unknown kind is noted, none is not', async () => {
+test('an unknown kind of push message is logged, a missing one isn’t', async () => {
   const warn = vi.spyOn(log, 'warn').mockImplementation(() => {});
   await handleWake({});
   await handleWake({ t: 'toString' });

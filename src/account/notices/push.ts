@@ -1,5 +1,5 @@
 // For a native app only: in a browser no push message ever arrives.
-// What the server sends while the app is closed or behind others. All of it must work without a screen.
+// Handles what the server sends while the app is closed or in the background. All of it must work without a screen.
 import { cancelIncomingCallNotification, displayIncomingCallNotification } from '../../calls/callNotify';
 import { systemClock } from '../../platform/clock';
 import { log } from '../../platform/log';
@@ -29,13 +29,13 @@ interface PushWake {
   readonly t?: string;
   /** The tag of a call. */
   readonly c?: string;
-  /** With it the call can be declined without opening the app. */
+  /** Lets the person decline the call without opening the app. */
   readonly d?: string;
   /** A sealed notification. */
   readonly n?: string;
 }
 
-/** Of the phone as it is stored: no other is there yet. */
+/** Read from the store, since the app itself may not be running. */
 const [prefs, mutes] = [createPrefs(secureStore), createMutes(secureStore, systemClock)];
 
 async function isMuted(tag: NotificationTag): Promise<boolean> {
@@ -71,7 +71,7 @@ const HANDLERS: Readonly<Record<PushWakeKind, (wake: PushWake) => unknown>> = {
   },
 };
 
-/** Done when everything that the message asks for is done. */
+/** Resolves once everything that the message asks for is done. */
 export async function handleWake(wake: PushWake): Promise<void> {
   const { t: kind } = wake;
   if (!kind) return;
@@ -79,7 +79,7 @@ export async function handleWake(wake: PushWake): Promise<void> {
   else log.warn(`[push] unknown wake kind "${kind}" — this build cannot act on it`);
 }
 
-/** In the foreground the live connection tells everything; without a listener the system might. */
+/** In the foreground the live connection reports everything; without a listener the system might do it, too. */
 export const subscribeForegroundMessages = (): (() => void) => push.onForegroundMessage(() => {});
 
 export const getFcmToken = (): Promise<string | null> => push.getToken().catch(() => null);

@@ -2,7 +2,7 @@
 import { clearNotifKey, getOrCreateNotifKey } from './notifBlob';
 import { getFcmToken, onFcmTokenRefresh, subscribeForegroundMessages } from './push';
 
-/** How the server is told of a token; false when it did not hear at once. */
+/** Both functions return false if the frame didn't go out at once. */
 interface PushServer {
   registerPushToken(token: string, deviceId?: string, notifKey?: string): boolean;
   unregisterPushToken(token: string): boolean;
@@ -13,7 +13,7 @@ export function createPushRegistration(server: PushServer) {
   let signedIn = false;
   let token: string | null = null;
   let registered: string | null = null;
-  /** Rises to end a registration that still waits for its key. */
+  /** Rises to cancel a registration that still waits for its key. */
   let life = 0;
 
   const register = async () => {
@@ -37,7 +37,7 @@ export function createPushRegistration(server: PushServer) {
       const stopMessages = subscribeForegroundMessages();
       const stopRefresh = onFcmTokenRefresh(setToken);
       void getFcmToken().then((first) => {
-        // A refreshed token is the newer one.
+        // A token refreshed meanwhile is newer than this one.
         if (first && !token) setToken(first);
       });
       return () => {

@@ -34,7 +34,7 @@ test.each<[string, [tag: string, button: string | undefined, at: number][], obje
     ],
     { tag: REQUEST, intent: 'approve' },
   ],
-])('%s', (_, taps, pending) => {
+])('what is remembered of %s', (_, taps, pending) => {
   const store = createTapStore(createFakeClock());
   for (const tap of taps) store.rememberNotificationTap(...tap);
   expect([store.takeNotificationTapWithIntent(), store.takeNotificationTap()]).toEqual([pending, null]);

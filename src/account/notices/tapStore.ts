@@ -9,11 +9,11 @@ type TapIntent = 'approve' | 'decline';
 
 interface NotificationTap {
   readonly tag: NotificationTag;
-  /** The pressed button of a request to decide. */
+  /** The button pressed in a notification that asks for a decision. */
   readonly intent?: TapIntent;
 }
 
-/** Systems report one press twice, or a plain tap after the press of a button. */
+/** Some systems report a press twice, or a plain tap after the press of a button. */
 const REPEAT_MS = 5000;
 
 const deepLinkTargetOf = (tag: string | null | undefined): ParsedNotificationTag | null =>
@@ -34,7 +34,7 @@ export function createTapStore(clock: Pick<Clock, 'now'>) {
   };
 
   return {
-    /** The fixed ids of general notifications only open the app. */
+    /** Ignores the fixed ids of general notifications: a tap on these only opens the app. */
     rememberNotificationTap(id: string | undefined, pressActionId?: string, at = clock.now()): void {
       if (!id || !deepLinkTargetOf(id)) return;
       const intent = id.startsWith('time:') ? tapIntentOf(pressActionId) : undefined;

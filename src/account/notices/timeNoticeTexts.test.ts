@@ -38,11 +38,11 @@ test.each([
     `It expires on ${DAY} — plan time off before then to use it`,
   ],
   [notice('expiry'), '0m of your leave is due to expire', 'Plan time off to use it'],
-])('%j reads as it should', (given, title, body) => {
+])('the text of %j', (given, title, body) => {
   expect(timeNoticeLines(given, { subjectName: 'Ann', byName: 'Bob' }, TODAY)).toEqual({ title, body });
 });
 
-test('silence grants leave from the balance alone, and whoever works for two companies reads which it is', () => {
+test('only leave from the balance counts as granted without an answer, and members of two companies read which one it is', () => {
   const context = { subjectName: 'Ann', companyName: 'Harbour Works', deducts: true };
   expect(timeNoticeLines(notice('nudge', {}, days), context, TODAY)?.body).toBe(
     `Harbour Works · Under Dutch law it counts as granted after 14 days · ${DAY}`,

@@ -16,7 +16,7 @@ interface NoticeParts extends TimeNoticeContext {
   readonly isLeave: boolean;
   /** "time off" or "hours change". */
   readonly what: string;
-  /** Empty when the notice names no days. */
+  /** The days as text; empty if the notice names none. */
   readonly span: string;
 }
 
@@ -49,7 +49,7 @@ const LINES: Readonly<Record<TimeNoticeKind, (parts: NoticeParts) => NoticeLines
     body: joined(`${parts.subjectName} — the people who usually decide are away`, parts.span),
   }),
   nudge({ notice: { ageDays = 0 }, subjectName, what, deducts, span }) {
-    // Only leave from the balance is granted by silence.
+    // Only leave from the balance counts as granted if nobody decides.
     const waiting = deducts ? 'Under Dutch law it counts as granted after 14 days' : 'Waiting for a decision';
     return {
       title: `${subjectName}’s ${what} request has waited ${plural(ageDays, 'day')}`,
@@ -75,7 +75,7 @@ const LINES: Readonly<Record<TimeNoticeKind, (parts: NoticeParts) => NoticeLines
   }),
 };
 
-/** None for a kind that a newer server sends. */
+/** Undefined for an unknown kind, such as that of a newer server. */
 export function timeNoticeLines(
   notice: TimeNotice,
   context: TimeNoticeContext,

@@ -74,7 +74,7 @@ test('a sign-in that nobody answers ends after twenty seconds, and a session tha
   vi.useRealTimers();
 });
 
-test('a refusal that nobody knows has a general text', () => {
+test('an unknown refusal of a sign-up has a general text', () => {
   expect(signupFailureText('constructor')).toBe(signupFailureText('failed'));
   expect(signupFailureText('email-taken')).toContain('already exists');
 });

@@ -1,5 +1,5 @@
-// The account's HTTP side. Every failure is a result, and no request leaves for an address that
-// `serverUrlOf` refuses.
+// The HTTP requests for signing in, signing up and signing out. Failures are returned, never thrown, and nothing is
+// sent to an address that `serverUrlOf` refuses.
 
 import { systemClock } from '../../platform/clock';
 import { JOIN_TOKEN } from '../../vocabulary/config';
@@ -21,7 +21,7 @@ const LOGIN_CODES = ['invalid', 'invalid-credentials', 'email-unverified', 'rate
 const LINK_CODES = ['invalid-code', 'rate-limited'] as const;
 
 export type LoginError = (typeof LOGIN_CODES)[number] | ReachError;
-/** What redeeming a code answers; the session adds what it finds before it asks. */
+/** The errors of redeeming a sign-in code; `LinkError` adds those found before the request. */
 type RedeemError = (typeof LINK_CODES)[number] | ReachError;
 export type LinkError = RedeemError | 'bad-qr' | 'cancelled';
 export type EmailRequestOutcome = 'ok' | 'rate-limited' | 'failed' | ReachError;
@@ -40,9 +40,9 @@ export interface Refused<E> {
 export type SignInResult<E> = SignedIn | Refused<E>;
 export type SignupResult = { readonly ok: true } | Refused<SignupError>;
 
-/** Whoever waits for an answer on the sign-in screen is told by then that none comes. */
+/** After this time the sign-in screen says that the server doesn't answer. */
 const PATIENCE_MS = 20_000;
-/** How long a sign-in may take until its answer, though nobody waits for it any more. */
+/** How long a late response to a sign-in is awaited, to end the session that it brings. */
 const LATEST_ANSWER_MS = 300_000;
 
 async function post(
@@ -59,7 +59,7 @@ async function post(
 
 const refused = <E>(error: E): Refused<E> => ({ ok: false, error });
 
-/** Tells the server that the token is given up; whether it heard does not matter. */
+/** Ends the token's session on the server; a failure is ignored. */
 async function logout(serverUrl: string, token: string): Promise<void> {
   await post(serverUrl, '/auth/logout', { token });
 }
@@ -70,7 +70,7 @@ function signedInBy<E extends string>(
   fallback: E,
 ): SignInResult<E | ReachError> {
   if (typeof answer === 'string') return refused(answer);
-  // A proxy answers for a server that is away, and says nothing of what the person typed.
+  // Comes from a proxy whose server is down, and says nothing about what the person typed.
   if (answer.status >= 500) return refused('network');
   const { token, self, error } = answer.body ?? {};
   const accepted = answer.status >= 200 && answer.status < 300;
@@ -80,7 +80,7 @@ function signedInBy<E extends string>(
   return refused(codes.find((code) => code === error) ?? fallback);
 }
 
-/** A session that comes after the person was told that there is none must not live on unseen. */
+/** A session that arrives after the timeout is ended: the person has read that signing in failed. */
 function signIn<E extends string>(
   serverUrl: string,
   path: string,

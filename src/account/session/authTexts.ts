@@ -1,4 +1,4 @@
-// What a person reads when signing in, signing up or asking for a mail did not do.
+// What a person reads after signing in, signing up or requesting a mail.
 import { MAX_DISPLAY_NAME_LEN, MIN_DISPLAY_NAME_LEN, MIN_PASSWORD_LEN } from '../../vocabulary/limits';
 import type { EmailRequestOutcome, LinkError, LoginError, SignupError } from './authApi';
 
@@ -38,7 +38,7 @@ export const EMAIL_REQUEST_TEXT: Readonly<
   },
 };
 
-// A map, since the codes come from the server.
+// A map, since the codes come from the server: one could be the name of an inherited property.
 const SIGNUP_ERROR_TEXT: ReadonlyMap<string, string> = new Map(
   Object.entries({
     'rate-limited': 'Too many attempts — wait a minute and try again.',

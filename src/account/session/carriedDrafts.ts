@@ -1,5 +1,5 @@
-// Drafts live in the memory of one window. A sealed copy goes on to the window that takes its place, and to the next
-// start when the system has dropped the app.
+// Drafts are held in the memory of one window. An encrypted copy passes them to the window that takes over, and to the
+// next start if the system has closed the app.
 
 import type { AppState } from '../../platform/appState';
 import type { Cancel, Clock } from '../../platform/clock';
@@ -10,7 +10,7 @@ import { type DraftKey, type DraftStore, textDraft, type WrittenDraft } from '..
 import { createTokenStore } from '../../state/stores/secureTokenStore';
 import { isObject, jsonObject } from '../../vocabulary/jsonObject';
 
-/** Long enough to take in a few keystrokes, and too short for anybody to miss what is lost with it. */
+/** Joins a few keystrokes into one write, and is short enough for the loss of them not to matter. */
 const SAVE_AFTER_MS = 300;
 
 const isWrittenDraft = (value: unknown): value is WrittenDraft =>
@@ -24,13 +24,13 @@ const isWrittenDraft = (value: unknown): value is WrittenDraft =>
 export function createCarriedDrafts(secureStore: SecureStore, drafts: DraftStore) {
   const cell = createStoreCell(secureStore, 'rozerivu.drafts.v1');
   const { getToken } = createTokenStore(secureStore);
-  /** What is stored; undefined as long as this window hasn't taken it over, and so must not replace it. */
+  /** The stored copy as this window knows it; undefined until the window has taken it over, and may replace it. */
   let stored: string | null | undefined;
 
   /** Brings the stored copy up to date. */
   const save = (): Promise<void> =>
     cell.inTurn(async ({ write, delete: forget }) => {
-      // Another window may have signed out while this one slept, and what it wrote went with the account.
+      // Another window may have signed out while this one was suspended: its drafts must not be stored again.
       const signedOut = await getToken().then(
         (token) => !token,
         () => false,
@@ -38,7 +38,7 @@ export function createCarriedDrafts(secureStore: SecureStore, drafts: DraftStore
       if (stored === undefined || signedOut) return;
       const written = drafts.writtenDrafts();
       const text = written.length > 0 ? JSON.stringify(written) : null;
-      // A window that slept since must not replace what the next one has written.
+      // Without a change, a suspended window must not replace what another one has written since.
       if (text === stored) return;
       if (await (text === null ? forget() : write(text))) stored = text;
     });
@@ -46,13 +46,13 @@ export function createCarriedDrafts(secureStore: SecureStore, drafts: DraftStore
   return {
     save,
 
-    /** Some are stored and stand in no composer yet: without a connection nobody knows who is signed in. */
+    /** Whether stored drafts haven't been restored yet: without a connection nobody knows who is signed in. */
     holdsUntaken: async (): Promise<boolean> =>
       stored === undefined && typeof (await cell.read()) === 'string',
 
     /**
-     * Keeps the copy up to date while people write, and at the latest when the app leaves the screen. `sentIsStored`
-     * resolves when all that was sent so far has been written down in its own place.
+     * Updates the copy while people write, and at the latest when the app goes to the background. `sentIsStored`
+     * resolves once all messages sent so far are stored as such.
      */
     follow(appState: AppState, clock: Clock, sentIsStored: () => Promise<unknown>): () => void {
       let waiting: Cancel | null = null;
@@ -62,7 +62,7 @@ export function createCarriedDrafts(secureStore: SecureStore, drafts: DraftStore
         void save();
       };
       const saveOnceStored = async () => {
-        // A composer is empty a moment before its text is handed on.
+        // The composer is emptied a moment before its message is sent.
         await nextTask();
         await sentIsStored();
         if (waiting) saveNow();
@@ -72,9 +72,10 @@ export function createCarriedDrafts(secureStore: SecureStore, drafts: DraftStore
         drafts.onWriting(() => {
           waiting ??= clock.setTimer(SAVE_AFTER_MS, saveNow);
           const count = drafts.writtenDrafts().length;
-          // A text that was sent must not come back as a draft; but until its message is stored, there is no other copy.
+          // A sent text must not come back as a draft, but until its message is stored, the draft is the only copy.
           if (count < lastCount) void saveOnceStored();
-          // What comes back unsent while the app is out of sight: timers are late there, and the system may drop the app.
+          // An unsent text that comes back in the background is saved at once: timers run late there, and the system
+          // may close the app.
           else if (appState.current() !== 'active') saveNow();
           lastCount = count;
         }),
@@ -87,7 +88,7 @@ export function createCarriedDrafts(secureStore: SecureStore, drafts: DraftStore
       };
     },
 
-    /** The session has ended, but what stands in the composers is still the person's. */
+    /** To be called when the session ends by itself: the drafts then wait for the same person. */
     setAside(): Promise<void> {
       const written = drafts.writtenDrafts();
       return cell.inTurn(async ({ write }) => {
@@ -104,7 +105,7 @@ export function createCarriedDrafts(secureStore: SecureStore, drafts: DraftStore
         await forget();
       }),
 
-    /** To be called when it is known whose drafts are wanted, or that nobody's are; those of anybody else go. */
+    /** To be called once it is known who is signed in, if anybody: restores their drafts, and drops those of others. */
     async take(userId: string | null): Promise<void> {
       stored = undefined;
       if (!userId) return;

@@ -1,4 +1,4 @@
-// This device's key pair for media. Its cryptography is fetched when it is first needed, after signing in.
+// This device's key pair for media. The cryptography is loaded when first needed, after signing in.
 
 import type { DeviceKeyHost } from '../../media/types';
 import { whenIdle } from '../../platform/idle';
@@ -18,7 +18,7 @@ export function createDeviceKeys(secureStore: SecureStore): DeviceKeys {
     host ??= import('./deviceKeyHost')
       .then(({ createDeviceKeyHost }) => createDeviceKeyHost(cell))
       .catch((error) => {
-        // Whoever needs it next tries again.
+        // The next call tries to load the code again.
         host = null;
         throw error;
       });
@@ -26,7 +26,7 @@ export function createDeviceKeys(secureStore: SecureStore): DeviceKeys {
   };
 
   return {
-    // Asked for as the connection opens, when the person waits for the first screen.
+    // Called as the connection opens, so it waits until the first screen is drawn.
     ensure: (sessionId) =>
       whenIdle()
         .then(ready)
@@ -39,7 +39,7 @@ export function createDeviceKeys(secureStore: SecureStore): DeviceKeys {
     unwrapEpoch: async (...wrapped) => (await ready()).unwrapEpoch(...wrapped),
     async clear() {
       const keys = await host?.catch(() => null);
-      // Until the code is there, nothing is held in memory.
+      // While the code isn't loaded, no key is in memory.
       await (keys ? keys.clear() : cell.delete());
     },
   };

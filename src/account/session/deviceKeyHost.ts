@@ -1,5 +1,4 @@
-// The key pair to which media keys are wrapped: one for each signed-in session, and its secret half never
-// leaves the device.
+// The key pair for which media keys are encrypted: one for each session. Its secret half never leaves the device.
 import { type Bytes, b64u, decodeB64, wipe } from '../../e2e/bytes';
 import { WrapError } from '../../e2e/errors';
 import { openCmkWrap } from '../../e2e/mediaKeys/channelKeys';
@@ -54,7 +53,7 @@ export function createDeviceKeyHost(cell: StoreCell): ClearableDeviceKeyHost {
     return true;
   }
 
-  /** The key is used in the very step that finds it, before anything can wipe it. */
+  /** Uses the key in the same step that finds it, before anything can wipe it. */
   async function withKey<T>(use: (secretKey: Bytes) => T): Promise<T | null> {
     if (!held) await cell.inTurn(load);
     return held && use(held.secretKey);
@@ -93,7 +92,7 @@ export function createDeviceKeyHost(cell: StoreCell): ClearableDeviceKeyHost {
       open((secretKey) => openCmkWrap(wrap, channelId, epoch, keyId, secretKey)),
     clear() {
       drop();
-      // Once more in turn: an `ensure` under way may still bring a key.
+      // Dropped once more in the queue: an `ensure` in progress may still set a key.
       return cell.inTurn(async (steps) => {
         drop();
         await steps.delete();

@@ -4,7 +4,7 @@ import { authApi } from './authApi';
 import { Session } from './session';
 import { SignUpNotes } from './signUpNotes';
 
-/** The one session of this device. The sign-in form needs no more of the phone than this. */
+/** The one session of this device, and all that the sign-in form needs. */
 export const deviceSession = new Session({
   tokenStore: secureTokenStore,
   auth: authApi,

@@ -21,7 +21,7 @@ test.each([
   expect([serverHostLabel(address), serverEndpointLabel(address)]).toEqual([host, endpoint]);
 });
 
-test('an address with other letters than English ones is told apart', () => {
+test('an address with non-English letters is recognised', () => {
   expect([serverEndpointIsNonAscii('wss://еxample.org'), serverEndpointIsNonAscii(' wss://a ')]).toEqual([
     true,
     false,

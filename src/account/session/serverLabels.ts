@@ -9,7 +9,7 @@ const ENDPOINT_LABEL_MAX = 32;
 export interface ServerChange {
   readonly fromHost: string;
   readonly toHost: string;
-  /** The person follows the default server so far. */
+  /** The person has used the default server so far. */
   readonly fromDefault: boolean;
 }
 
@@ -30,7 +30,7 @@ export function isDefaultServer(text: string): boolean {
   return identity !== undefined && identity === identityOf(DEFAULT_SERVER_URL);
 }
 
-/** The end of an address tells whose it is, so that is what stays. */
+/** Cuts off the start: the end of an address shows whose it is. */
 const keepEnd = (text: string, max: number) => (text.length <= max ? text : `…${text.slice(1 - max)}`);
 
 const hasUnusualCharacter = (text: string) => /[^ -~]/.test(text);
@@ -48,7 +48,7 @@ export function serverEndpointLabel(text: string): string {
     return keepEnd(url?.origin ?? typed, ENDPOINT_LABEL_MAX);
   }
   const at = typed.toLowerCase().indexOf(url.origin.toLowerCase());
-  // An address with a user's name in it, or in letters that the origin spells otherwise.
+  // Not found if the address has a user name in it, or letters that the origin writes in another way.
   const rest = at < 0 ? url.pathname : typed.slice(at + url.origin.length);
   const room = ENDPOINT_LABEL_MAX - url.origin.length;
   return url.origin + (rest.length <= room ? rest : `${rest.slice(0, room - 1)}…`);

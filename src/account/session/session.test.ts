@@ -24,7 +24,7 @@ const OTHER = 'wss://other.example';
 const ann = { id: 'ann' } as SelfUser;
 const signedInAs = (token: string, self = ann) => ({ ok: true as const, token, self });
 
-/** Lets everything that is under way come to its end. */
+/** Waits until everything in progress has ended. */
 const settle = () => new Promise<void>((done) => setTimeout(done));
 
 function setUp(
@@ -165,7 +165,7 @@ test.each<[string, Record<string, string>, RegExp | null]>([
   expect(session.state).toMatchObject({ phase: 'signed-out', serverUrl: DEFAULT_SERVER_URL });
   expect(await session.getSessionToken(DEFAULT_SERVER_URL)).toBeNull();
   expect(await store.get(TOKEN)).toBe('secret');
-  // Another server's address must not take its place beside the old token.
+  // The new address must not be stored beside the old server's token.
   expect(await session.setServerUrl('wss:third.example')).toBe(true);
   const next = setUp({}, {}, store);
   await settle();
@@ -204,7 +204,7 @@ test('a session whose address can’t be stored lives for this run only', async 
   expect([await store.get(TOKEN), await store.get(ADDRESS)]).toEqual([null, OTHER]);
 });
 
-test('nobody is seen as signed in before a new start would know it', async () => {
+test('somebody counts as signed in only once the session is stored', async () => {
   const { store, held, release } = createHeldStore('set', {});
   const { session } = setUp(
     {},
@@ -231,7 +231,7 @@ test('signing out forgets everything at once, tells the server last and can’t 
   const ended = session.logout();
   expect(session.state).toMatchObject({ phase: 'signed-out', self: null, authEpoch: 1 });
   expect(done).toEqual(['forget']);
-  // What the old connection still says.
+  // Late frames of the old connection.
   session.onGatewayAuth(ann);
   session.onGatewayAuth(null, 'revoked');
   await ended;
@@ -291,7 +291,7 @@ test.each<[string, (session: Session, stop: () => void) => Promise<unknown>]>([
   const signingIn = session.login('a@b.c', 'x');
   await meanwhile(session, stop);
   answer(signedInAs('late'));
-  // No fault of the connection: the person has moved on.
+  // Not reported as an error: the person has moved on.
   expect(await signingIn).toBeNull();
   expect(session.state).toMatchObject({ phase: 'signed-out', self: null });
   expect(await secureStore.get(TOKEN)).toBeNull();

@@ -28,18 +28,18 @@ export interface SessionState {
   /** Null until the server has described the account. */
   readonly self: SelfUser | null;
   readonly serverUrl: string;
-  /** Rises with each sign-in and each sign-out that the person asked for. */
+  /** Rises with each sign-in, and with each sign-out that the person asked for. */
   readonly authEpoch: number;
   /** Why the server ended the last session. */
   readonly signOutNotice: string | null;
 }
 
-/** How somebody has just signed in, for those who prepare this device for their account. */
+/** How somebody has just signed in, for the code that prepares this device for their account. */
 export interface Arrival {
   readonly userId: string;
   /** The account was made on this device a short while ago. */
   readonly isNewAccount: boolean;
-  /** What the scanned code brings along for secret chats. */
+  /** What the scanned code contains for secret chats. */
   readonly secretLink: SecretDeviceLink | null;
 }
 
@@ -52,10 +52,10 @@ interface SessionHost {
 /** Deletes something that the device keeps of the account. */
 export type Forget = () => void | Promise<void>;
 
-/** Something that the device keeps of the account, and that no server has. */
+/** Data of the account that exists only on this device. */
 export interface Keeping {
   readonly forget: Forget;
-  /** Lets go of it, and leaves what is stored for the next time that the same person signs in. */
+  /** Drops the data from memory, and leaves the stored copy for the next sign-in of the same person. */
   readonly setAside: Forget;
 }
 
@@ -69,7 +69,7 @@ const SIGN_OUT_NOTICE: Readonly<Record<SignOutReason, string>> = {
 interface HeldToken {
   readonly token: string;
   readonly serverUrl: string;
-  /** Whether the store holds it, next to the address of its server. */
+  /** Whether the token is stored, next to the address of its server. */
   stored: boolean;
 }
 
@@ -84,12 +84,12 @@ export class Session {
   private held: HeldToken | null = null;
   /** The stored token could not be read at the start, and nothing has happened since that ends its session. */
   private mayRecover = false;
-  /** Rises whenever an answer still under way no longer counts. */
+  /** Rises whenever responses still on their way no longer count. */
   private life = 0;
-  /** The sign-out under way. */
+  /** Identifies the sign-out in progress. */
   private signingOut: object | null = null;
   private arrival: Arrival | null = null;
-  /** As it is stored, as far as this run knows. */
+  /** The account whose data the device keeps, as far as this run knows. */
   private owner: string | null = null;
   private readonly forgets: Forget[] = [];
   private readonly keepings: Keeping[] = [];
@@ -107,27 +107,27 @@ export class Session {
   get = (): SessionState => this.store.get();
   subscribe = (listener: () => void): (() => void) => this.store.subscribe(listener);
 
-  /** Whatever else the device keeps of the account is to be deleted together with the session. */
+  /** Registers further data of the account, to be deleted when its session ends. */
   forgetToo = (...forgets: readonly Forget[]): void => void this.forgets.push(...forgets);
 
-  /** These outlive a session that ended without the person's will, until somebody else signs in. */
+  /** Registers data that stays if the session ends by itself, until somebody else signs in. */
   keepForOwner = (...keepings: readonly Keeping[]): void => void this.keepings.push(...keepings);
 
-  /** Answers once for each sign-in, and not after its session has ended. */
+  /** Returns each sign-in once, and none whose session has ended. */
   takeArrival = (): Arrival | null => {
     const { arrival } = this;
     this.arrival = null;
     return arrival;
   };
 
-  /** Reads the stored session; the function it gives back drops every answer that is still to come. */
+  /** Reads the stored session. The returned function drops all responses still on their way. */
   start = (): (() => void) => {
     const { life } = this;
     void this.storing.run(async () => {
       const { tokenStore } = this.host;
       const [token, address] = await Promise.allSettled([tokenStore.getToken(), tokenStore.getServerUrl()]);
       if (life !== this.life || this.state.phase !== 'checking') return;
-      // Without its address nobody knows whose token it is, so it stays where it is and unused.
+      // Without its address nobody knows whose token it is, so it stays stored but unused.
       const known =
         address.status === 'fulfilled' && (address.value ? serverUrlOf(address.value) : DEFAULT_SERVER_URL);
       const serverUrl = known || DEFAULT_SERVER_URL;
@@ -142,7 +142,7 @@ export class Session {
     };
   };
 
-  /** Null as well when the person has meanwhile done something that overrules it. */
+  /** Null on success, and also if the person has done something else meanwhile. */
   login = async (email: string, password: string): Promise<LoginError | null> => {
     const { auth, signUpNotes } = this.host;
     const { serverUrl } = this.state;
@@ -158,7 +158,7 @@ export class Session {
     return null;
   };
 
-  /** The person has left the form: an answer still under way signs nobody in. */
+  /** To be called when the person leaves the form: a response still on its way then signs nobody in. */
   leaveSignIn = (): void => {
     this.life++;
   };
@@ -212,13 +212,13 @@ export class Session {
   };
 
   /**
-   * Null stands for the default server. False while signed in, for an address that can't be used, and when the
-   * choice could not be stored.
+   * `url`: null for the default server. False while signed in, for an address that can't be used, and if the choice
+   * couldn't be stored.
    */
   setServerUrl = async (url: string | null): Promise<boolean> => {
     const serverUrl = url === null ? DEFAULT_SERVER_URL : serverUrlOf(url);
     if (!serverUrl || this.state.phase !== 'signed-out') return false;
-    // A sign-in under way goes on when nothing changes for it.
+    // If the server stays the same, a sign-in in progress goes on.
     if (serverUrl !== this.state.serverUrl) {
       this.dropToken();
       this.set({ serverUrl });
@@ -227,26 +227,26 @@ export class Session {
     return stored ?? false;
   };
 
-  /** The gateway's word on the session. */
+  /** To be called when the server accepts the session of a connection, or ends it. */
   onGatewayAuth = (self: SelfUser | null, reason?: SignOutReason): void => {
     if (self) {
-      // A frame that was under way during a sign-out must not undo it.
+      // A late frame must not undo a sign-out.
       if (!this.held) return;
       this.set({ self, phase: 'signed-in', signOutNotice: null });
       void this.noteOwner(this.held, self);
       return;
     }
-    // What the old connection still says during a sign-out.
+    // A sign-out also makes the old connection report the end of the session.
     if (!this.signingOut) void this.endRefused(this.noticeFor(reason), reason !== 'revoked');
   };
 
-  /** The token for this server; none for any other. */
+  /** The session's token, for its own server only. */
   getSessionToken = async (serverUrl: string): Promise<string | null> => {
     if (!this.held && this.mayRecover) await this.storing.run(() => this.recover());
     return this.held?.serverUrl === serverUrl ? this.held.token : null;
   };
 
-  /** Takes over a renewed token; false when it was not stored, and the old one stays good. */
+  /** Stores a renewed token; false if that failed, and the old one stays valid. */
   storeRotatedToken = async (token: string, serverUrl: string): Promise<boolean> => {
     const stored = await this.storing.run(async () => {
       const before = this.held;
@@ -256,7 +256,7 @@ export class Session {
         this.held = { ...before, token };
         return true;
       }
-      // Its session ended during the write.
+      // The session ended during the write.
       await this.eraseToken();
       return false;
     });
@@ -291,7 +291,7 @@ export class Session {
     const held: HeldToken = { token, serverUrl, stored: false };
     this.held = held;
     this.arrival = { userId: self.id, ...arrival };
-    // Before anything shows that somebody is signed in: the app may end at any moment.
+    // Stored before any screen shows that somebody is signed in: the app may be closed at any moment.
     await this.storing.run(async () => {
       if (this.held !== held) return;
       await this.storeAddress(serverUrl);
@@ -307,7 +307,7 @@ export class Session {
     await this.noteOwner(held, self);
   }
 
-  /** Whose things the device keeps from now on. */
+  /** Stores whose data the device keeps from now on. */
   private async noteOwner(held: HeldToken, self: SelfUser): Promise<void> {
     const name = accountName(self.id, held.serverUrl);
     if (this.owner === name) return;
@@ -317,14 +317,14 @@ export class Session {
     });
   }
 
-  /** What was set aside for somebody else goes before anybody could see it. */
+  /** Deletes data kept for another account before the new one could see it. */
   private async makeWay(name: string): Promise<void> {
     const owner = await this.storing.run(() => this.host.tokenStore.getOwner());
     if (!owner || owner === name) return;
     await Promise.all(this.keepings.map(({ forget }) => attempt(forget)));
   }
 
-  /** A sign-in that came too late: its session must not live on unseen. */
+  /** Ends the session of a sign-in that came too late, or it would go on unnoticed. */
   private giveUp(serverUrl: string, { token }: SignedIn): void {
     void this.host.auth.logout(serverUrl, token);
   }
@@ -334,10 +334,10 @@ export class Session {
     this.set({ ...patch, self: null, phase: 'signed-out' });
   }
 
-  /** A stored token other than the refused one is that of another window, like all that is stored beside it. */
+  /** If the stored token is another one, another window has signed in since, and all stored data is that window's. */
   private async endRefused(signOutNotice: string | null, isKept: boolean): Promise<void> {
     const refused = this.held?.token;
-    // While the screens still hold what the person was writing.
+    // Done first, while the screens still hold unsent texts.
     const aside = isKept ? this.keepings.map(({ setAside }) => attempt(setAside)) : [];
     this.showSignedOut({ signOutNotice });
     const overtaken = await this.storing.run(async () => {
@@ -346,12 +346,12 @@ export class Session {
     });
     await Promise.all(aside);
     if (overtaken) return;
-    // Nobody could tell later whose it was.
+    // Without a stored owner, nobody could tell later whose data it is.
     const isOwned = isKept && !!(await this.storing.run(() => this.host.tokenStore.getOwner()));
     await this.forgetAccount(isOwned);
   }
 
-  /** Everything starts at once, so that nothing is left to run into the next account. */
+  /** Starts all deletions at once, so that none of them runs into the next account. */
   private async forgetAccount(keepsUnsent = false): Promise<void> {
     const forgetSignUps = () => this.host.signUpNotes.clear();
     const kept = keepsUnsent ? [] : this.keepings.map(({ forget }) => forget);
@@ -377,20 +377,20 @@ export class Session {
     if (token) this.held = { token, serverUrl: this.state.serverUrl, stored: true };
   }
 
-  /** No stored token may ever stand next to another server's address, so it goes first. */
+  /** The token is deleted first: it must never be stored next to another server's address. */
   private async storeAddress(serverUrl: string): Promise<void> {
     await this.eraseToken();
     await this.host.tokenStore.setServerUrl(serverUrl);
   }
 
-  /** An empty token counts as none, for a store that writes but does not delete. */
+  /** For a store that can write but not delete: an empty token counts as none. */
   private async eraseToken(): Promise<void> {
     const { tokenStore } = this.host;
     await tokenStore.clearToken().catch(() => tokenStore.setToken(''));
   }
 }
 
-/** Each store fails on its own. */
+/** A store that fails doesn't stop the others. */
 async function attempt(work: Forget): Promise<void> {
   try {
     await work();

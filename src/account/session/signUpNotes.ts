@@ -8,7 +8,7 @@ const SIGNUP_NOTE_MAX_AGE_MS = 3_600_000;
 
 const signUpKey = (serverUrl: string, email: string) => `${serverUrl}|${email.trim().toLowerCase()}`;
 
-/** Which accounts were just made on this device. They are stored, since the link in the mail opens the app anew. */
+/** Remembers the accounts just made on this device. They are stored, since the link in the mail may restart the app. */
 export class SignUpNotes {
   private readonly cell;
 
@@ -23,7 +23,7 @@ export class SignUpNotes {
     return this.change((notedAt) => void notedAt.set(signUpKey(serverUrl, email), this.clock.now()));
   }
 
-  /** Answers once for each note, and no for one that is too old. */
+  /** True once for each account that was noted and isn't too old. */
   take(serverUrl: string, email: string): Promise<boolean> {
     return this.change((notedAt) => notedAt.delete(signUpKey(serverUrl, email)));
   }

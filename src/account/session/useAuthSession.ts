@@ -1,7 +1,7 @@
 import { useStore } from '../../state/hooks/useStore';
 import type { Session, SessionState } from './session';
 
-/** What the screens of somebody signed out show and call. */
+/** What the screens for signing in and up show and call. */
 export interface AuthSession
   extends SessionState,
     Pick<

@@ -47,7 +47,7 @@ test('an update takes effect at once when nothing would be lost', async () => {
   expect(ota.reload).toHaveBeenCalledOnce();
 });
 
-test('it waits for work in progress, for a safe screen, and for the person’s leave', async () => {
+test('an update waits for work in progress, for a safe screen, and for the person’s leave', async () => {
   const { clock, ota, configure, stop } = setUp();
   configure({ applyWhileOpen: false });
   await clock.advance(10_000);
@@ -81,7 +81,7 @@ test('coming back to the app gives the person a moment first, and tries a failed
   expect(ota.reload).toHaveBeenCalledTimes(2);
 });
 
-test('it looks for updates at the start and on coming back, once a minute at most', async () => {
+test('the app looks for updates at the start and on coming back, once a minute at most', async () => {
   const { clock, appState, ota } = setUp({ found: false });
   await clock.advance(59_999);
   appState.become('active');

@@ -8,11 +8,11 @@ import type { OverTheAir } from '../../platform/ota';
 
 const CHECK_EVERY_MS = 60_000;
 const RETRY_MS = 5000;
-/** Whoever comes back to the app may be about to do something. */
+/** Somebody who comes back to the app may be about to do something. */
 const SETTLE_MS = 2000;
 
 export interface OtaUpdateOptions {
-  /** Nothing on the screen would be lost. */
+  /** A reload would lose nothing on the screen. */
   readonly safeToApply: boolean;
   readonly applyWhileOpen: boolean;
   /** Whether work in progress allows a reload now. */
@@ -44,10 +44,10 @@ export class OtaUpdater {
     this.arm();
   }
 
-  /** Gives the function that ends it. */
+  /** Returns the function that stops the updater. */
   start(): Cancel {
     const { ota, appState } = this.host;
-    // What nobody signed could be anybody's code.
+    // Unsigned updates could be anybody's code.
     if (!ota.enabled || !ota.signed) return () => {};
     log.warn(
       `[ota] running ${ota.embedded ? 'embedded' : 'downloaded'} bundle — updateId=${ota.updateId ?? 'none'} runtime=${ota.runtimeVersion || 'unknown'}`,
@@ -105,7 +105,7 @@ export class OtaUpdater {
     if (this.reloading) return;
     const decision = this.options.decide();
     if (decision === 'wait') this.attemptIn(RETRY_MS);
-    // For the foreground nothing has to wait: coming back arms again.
+    // `wait-foreground` needs no timer: coming back to the app tries again.
     if (decision !== 'reload') return;
     this.reloading = true;
     try {

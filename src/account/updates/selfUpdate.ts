@@ -25,17 +25,17 @@ export interface SelfUpdateSettings {
   readonly serverUrl: string | null;
   readonly autoDownload: boolean;
   readonly wifiOnly: boolean;
-  /** Null when unknown. */
+  /** Whether data costs nothing on this network; null if unknown. */
   readonly unmetered: boolean | null;
 }
 
 interface SelfUpdateSnapshot {
   readonly state: SelfUpdateState;
-  /** The package shown last; a dismissal leaves it. */
+  /** The newest package found; it stays when the person dismisses it. */
   readonly available: UpdateManifest | null;
-  /** The person has yet to allow installs from this app. */
+  /** The app has never updated itself, so the person may still have to allow installs from it. */
   readonly firstSelfInstall: boolean;
-  /** The update will be downloaded by itself as soon as that costs nothing. */
+  /** The download starts by itself as soon as the network costs nothing. */
   readonly waitingForNetwork: boolean;
 }
 
@@ -92,7 +92,7 @@ export const FOREGROUND_CHECK_MS = 1_800_000;
 
 const NO_SERVER: CheckFailure = { kind: 'failed', cause: 'network', reason: 'no server is known yet' };
 
-/** Why the person is not told of an update that was found. */
+/** Why an update that was found isn't shown. */
 const KEPT_QUIET: Readonly<Partial<Record<UpdateCheckResult['kind'], string>>> = {
   busy: 'check landed during a download/install — leaving it alone',
   dismissed: 'that version was dismissed — not re-shown automatically',
@@ -158,18 +158,18 @@ export class SelfUpdate {
       if (!this.ready) return;
       const { file } = this.ready;
       if (await this.host.apkIsThere(file)) return this.openInstaller(file);
-      // Deleted by the system, so it has to be fetched again.
+      // The system has deleted the package, so it has to be downloaded again.
       this.ready = null;
       this.show({ phase: 'available' });
     });
 
-  /** That version, and older ones, show again only after a check by the person. */
+  /** The dismissed version, and older ones, show again only after a check by the person. */
   dismiss = (): void => {
     this.dismissedVersionCode = this.get().available?.versionCode ?? this.dismissedVersionCode;
     this.show({ phase: 'idle' });
   };
 
-  /** The functions of the record that the screens draw. */
+  /** The functions of `SelfUpdateControls`. */
   readonly actions = {
     onCheck: this.checkManually,
     onDownload: () => void this.downloadAndInstall(),
@@ -254,11 +254,11 @@ export class SelfUpdate {
     this.downloadAlone();
   }
 
-  /** Gives the verified package. */
+  /** Returns the file name of the verified package. */
   private async download(): Promise<string | null> {
     const { available } = this.get();
     if (!available) return null;
-    // The new file takes the place of an earlier one.
+    // The new file replaces the earlier one.
     this.ready = null;
     this.show({ phase: 'downloading', progress: 0 });
     let percent = 0;
@@ -278,7 +278,7 @@ export class SelfUpdate {
     this.show({ phase: 'launching' });
     await this.host.selfInstallStore.noteInstallerOpened();
     await this.host.launchInstall(file);
-    // Whoever backs out of the system's installer finds the package still there.
+    // If the person leaves the system's installer, the package is still there.
     this.show({ phase: 'ready' });
   }
 }

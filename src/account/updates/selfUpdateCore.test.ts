@@ -42,7 +42,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-/** The end of a check in which the server gives this answer. */
+/** Checks for an update with this response from the server. */
 async function checked(body: unknown, status = 200) {
   const fetch = vi.fn(
     async () => new Response(typeof body === 'string' ? body : JSON.stringify(body), { status }),
@@ -156,7 +156,7 @@ test.each([
   ['dismissed, but asked for', { dismissedVersionCode: 42, manual: true }, 'available'],
   ['already here', { readyVersionCode: 42 }, 'ready'],
   ['an older one is here', { readyVersionCode: 41 }, 'available'],
-] as const)('%s', (_, patch, expected) => {
+] as const)('whether a found update is shown: %s', (_, patch, expected) => {
   const settled = settleCheck({
     outcome: { kind: 'available', manifest },
     busy: false,

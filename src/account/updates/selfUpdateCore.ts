@@ -11,12 +11,12 @@ import { log } from '../../platform/log';
 import { parseUrl } from '../../platform/url';
 import { httpBase } from '../../vocabulary/server';
 
-/** What the server publishes of its newest package. */
+/** What the server publishes about its newest package. */
 export interface UpdateManifest {
   readonly versionName: string;
   readonly versionCode: number;
   readonly apkUrl: string;
-  /** In hexadecimal, like the other digest. */
+  /** Both digests are in hexadecimal. */
   readonly sha256: string;
   readonly md5: string;
   /** In bytes. */
@@ -36,7 +36,7 @@ export type UpdateCheckResult =
   | { readonly kind: 'available'; readonly manifest: UpdateManifest }
   /** A download or an installation runs. */
   | { readonly kind: 'busy' }
-  /** The person does not want that version. */
+  /** The person has dismissed that version. */
   | { readonly kind: 'dismissed' };
 
 interface CheckResultText {
@@ -53,7 +53,7 @@ const CHECK_HEADERS = { 'Cache-Control': 'no-cache' } as const;
 const PACKAGE = 'rozerivu-update.apk';
 const PACKAGE_TYPE = 'application/vnd.android.package-archive';
 const FLAG_GRANT_READ = 1;
-/** Hashing more at once would hold up the screen. */
+/** In bytes; hashing more at once would block the screen. */
 const HASHED_AT_ONCE = 262_144;
 
 const updatesBaseUrl = (serverUrl: string): string => `${httpBase(serverUrl)}/updates/android`;
@@ -67,7 +67,7 @@ export function installedVersionCode(): number | null {
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== '';
 const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) > 0;
 
-/** None for a manifest that breaks a rule: above all, a package may only come from the manifest's own server. */
+/** Undefined for an invalid manifest; above all, the package must come from the manifest's own server. */
 function parseUpdateManifest(value: unknown, manifestUrl: string): UpdateManifest | undefined {
   const { versionName, versionCode, apkUrl, sha256, md5, size } = (value ?? {}) as Record<string, unknown>;
   if (!isText(versionName) || !isCount(versionCode) || !isText(apkUrl)) return undefined;
@@ -89,7 +89,7 @@ export async function checkForUpdate(serverUrl: string): Promise<UpdateCheckResu
     return { kind: 'failed', cause, reason };
   };
 
-  // Without an own version no answer of the server would help.
+  // Without an installed version there is nothing to compare with the server's.
   const { nativeBuildVersion } = device.appInfo;
   if (nativeBuildVersion === null) return { kind: 'failed', cause: 'local', reason: 'no package installed' };
   const installed = installedVersionCode();
@@ -174,7 +174,7 @@ interface CheckToSettle {
   /** The person asked for the check. */
   readonly manual: boolean;
   readonly dismissedVersionCode: number | null;
-  /** Of the package that is already here and verified. */
+  /** The version of the package that is downloaded and verified already. */
   readonly readyVersionCode: number | null;
 }
 
@@ -201,7 +201,7 @@ export function settleCheck(check: CheckToSettle): SettledCheck {
   return { show: true, result: outcome, manifest, phase, clearDismissal: manual };
 }
 
-/** Gives the name of the file in the cache folder; `onProgress` hears of fractions. */
+/** Returns the name of the file in the cache folder. `onProgress` gets fractions from 0 to 1. */
 export async function downloadApk(
   { apkUrl }: UpdateManifest,
   onProgress?: (fraction: number) => void,
@@ -230,7 +230,7 @@ async function hasDigests(blob: Blob, expected: Pick<UpdateManifest, 'sha256' | 
   );
 }
 
-/** Rejects, and deletes the file, unless it is the very package of the manifest. */
+/** Rejects, and deletes the file, unless its size and digests are those of the manifest. */
 export async function verifyApk(file: string, manifest: UpdateManifest): Promise<void> {
   const blob = await files.cache.blob(file);
   const problem =
@@ -259,7 +259,7 @@ export async function launchInstall(file: string): Promise<void> {
   });
 }
 
-/** The page of the system on which the person lets this app install packages. */
+/** Opens the system's page on which the person lets this app install packages. */
 export async function openInstallPermissionSettings(): Promise<void> {
   const { applicationId } = device.appInfo;
   if (!applicationId) {

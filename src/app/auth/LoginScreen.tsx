@@ -16,7 +16,7 @@ import { SecretResetBanner, useSignedOutResetCheck } from './secretResetCheck';
 import { useLoginForm } from './useLoginForm';
 import { AuthInput, AuthMessage, AuthPrimaryButton, AuthSecondaryButton, AuthTextButton } from './widgets';
 
-/** Shown while nobody is signed in; signing in takes it away. */
+/** Shown while nobody is signed in. */
 export function LoginScreen(session: AuthSession) {
   const { serverUrl, signOutNotice, login, leaveSignIn, signup, requestVerify, requestReset } = session;
   const { form, change, ...act } = useLoginForm(session);
@@ -187,7 +187,7 @@ const styles = createStyles({
   subtitle: { color: colors.textDim, fontSize: typeScale.title, textAlign: 'center' },
   warning: { color: colors.warning, fontSize: typeScale.bodyLg, lineHeight: 20, textAlign: 'center' },
   hint: {
-    // Breaks into two lines of a length.
+    // Wraps the text into two lines of similar length.
     maxWidth: 270,
     alignSelf: 'center',
     color: colors.textFaint,

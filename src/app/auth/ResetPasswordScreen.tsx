@@ -10,7 +10,7 @@ import { AuthField, AuthMessage, AuthPrimaryButton, AuthTextButton, authText } f
 
 interface ResetPasswordScreenProps extends Pick<AuthSession, 'requestReset'> {
   initialEmail: string;
-  /** Gets the address as it was typed. */
+  /** Called with the address as it was typed. */
   onDone: (email: string) => void;
 }
 

@@ -51,13 +51,13 @@ function passwordHelp(password: string): string {
 
 type JudgedField = 'displayName' | 'email' | 'password';
 
-/** What is there again for whoever comes back to the form. The next person must not find the password there. */
+/** What the form shows again to somebody who comes back to it. Never the password: the next person could find it. */
 export type SignUpDraft = Omit<SignupForm, 'password'>;
 
 interface SignUpScreenProps
   extends Pick<AuthSession, 'serverUrl' | 'signup' | 'requestVerify' | 'login' | 'leaveSignIn'> {
   initial: SignUpDraft;
-  /** Gets what was left unsent; of an account that was made, only the address to sign in with. */
+  /** Called with the unsent form; if an account was made, only with the address to sign in with. */
   onDone: (draft: SignUpDraft) => void;
 }
 
@@ -127,7 +127,7 @@ export function SignUpScreen({
     );
   }
 
-  /** What the three fields that the rules judge have in common. */
+  /** The common properties of the three fields that are checked. */
   const judged = (field: JudgedField, problem: (value: string) => string | undefined) => ({
     value: form[field],
     problem: tried || touched.has(field) ? problem(form[field]) : undefined,

@@ -4,7 +4,7 @@ import { render, renderHook } from 'vitest-browser-react';
 import { SecretResetBanner, useSignedOutResetCheck } from './secretResetCheck';
 import type { SecretResetAnswer, SecretResets } from './secretResets';
 
-test('every account is asked, whatever the others answered', async () => {
+test('pending resets are looked up for every account, even if a check fails', async () => {
   const landsAt = Date.now() + 3_600_000;
   const answers: Record<string, () => SecretResetAnswer> = {
     damaged: () => {
@@ -23,7 +23,7 @@ test('every account is asked, whatever the others answered', async () => {
   const found = { pending: [{ userId: 'threatened', resetId: 'r', landsAt }], unchecked: true };
   await expect.poll(() => hook.result.current).toMatchObject(found);
 
-  // Back in the foreground, the list is made anew.
+  // Coming back to the foreground checks again.
   delete answers.threatened;
   delete answers.damaged;
   document.dispatchEvent(new Event('visibilitychange'));

@@ -21,7 +21,7 @@ type Found = Pick<SignedOutResetCheck, 'pending' | 'unchecked'>;
 
 const NOTHING: Found = { pending: [], unchecked: false };
 
-/** Asks for one account after another. One that fails counts as unanswered and holds up no other. */
+/** Checks one account after another. A check that fails counts as unanswered and doesn't stop the others. */
 async function findPendingResets(resets: SecretResets): Promise<Found> {
   const pending: PendingSecretReset[] = [];
   let unchecked = false;
@@ -71,7 +71,7 @@ export function useSignedOutResetCheck(
 
 interface SecretResetBannerProps {
   landsAt: number;
-  /** True when the reset was stopped. */
+  /** Resolves to true if the reset was stopped. */
   onCancel: () => Promise<boolean>;
 }
 

@@ -1,10 +1,11 @@
-// Accounts that used secret chats here can stop a reset of them while nobody is signed in.
+// A pending reset of an account's secret chats can be stopped on a device that has used them, even while nobody is
+// signed in.
 
-/** Somebody asked the server to start this account's secret chats fresh. */
+/** Somebody asked the server to start this account's secret chats afresh. */
 export interface PendingSecretReset {
   readonly userId: string;
   readonly resetId: string;
-  /** When it takes effect. */
+  /** When the reset takes effect. */
   readonly landsAt: number;
 }
 
@@ -13,7 +14,7 @@ export type SecretResetAnswer =
   /** "unsignable": this device no longer holds the account's identity. */
   | { readonly kind: 'none' | 'unknown' | 'unsignable' };
 
-/** What the secret chats of this device know and can ask of one server. */
+/** The accounts with secret chats on this device, and requests about their resets to one server. */
 export interface SecretResets {
   accounts(): Promise<readonly string[]>;
   check(userId: string): Promise<SecretResetAnswer>;
@@ -23,7 +24,7 @@ export interface SecretResets {
 
 const phone = () => import('../../phone/secretResets');
 
-/** Comes late: the sign-in form doesn't wait for it. */
+/** Loads its code when first called, so that the sign-in form doesn't wait for it. */
 export const secretResetsAt = (serverUrl: string): SecretResets => ({
   accounts: async () => (await phone()).phoneSecretResets(serverUrl).accounts(),
   check: async (userId) => (await phone()).phoneSecretResets(serverUrl).check(userId),

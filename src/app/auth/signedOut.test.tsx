@@ -8,10 +8,10 @@ import { LoginScreen } from './LoginScreen';
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const field = (name: string) => page.getByLabelText(name, { exact: true });
 let screen: RenderResult;
-/** On the screen itself: what a screen reader is told stands beside it. */
+/** Searches the screen alone: announcements for screen readers are outside it. */
 const text = (words: string) => screen.locator.getByText(words);
 
-/** The screen of somebody signed out; each call to the session answers as told here. */
+/** Opens the sign-in screen; `answers` are the session's answers to its calls. */
 async function open(answers: Partial<AuthSession>) {
   const session: AuthSession = {
     phase: 'signed-out',
@@ -117,7 +117,7 @@ test('sign-up shows a problem once its field was left, and offers the web where 
   await expect.element(text('Use at least 8 characters.')).toBeVisible();
   await field('Password').fill('long enough');
   await field('Invite code').click();
-  // The keyboard holds a word until it ends, and writes it anew with each letter.
+  // Types like a phone's keyboard, which rewrites the current word with each letter.
   const phone = cdp() as unknown as { send(method: string, params: object): Promise<void> };
   for (const text of ['w', 'we']) {
     await phone.send('Input.imeSetComposition', {

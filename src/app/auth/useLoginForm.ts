@@ -15,7 +15,7 @@ interface LoginForm {
   readonly mode: 'login' | 'signup' | 'reset';
   readonly email: string;
   readonly password: string;
-  /** What else stood in the sign-up form when it was left. */
+  /** The other fields of the sign-up form when it was left. */
   readonly signUp: Omit<SignUpDraft, 'email'>;
   readonly signingIn: boolean;
   readonly error: string | null;
@@ -34,7 +34,7 @@ interface LoginForm {
 const BLOCKED_ADDRESS =
   'From here, the browser lets the app reach that server only over wss://. Or open the app at the server’s own address.';
 
-/** Asks before a scanned code moves the sign-in to another server; leaving the question is a no. */
+/** Asks before a scanned code moves the sign-in to another server; closing the question means no. */
 function confirmScannedServer({ fromHost, toHost, fromDefault }: ServerChange): Promise<boolean> {
   const title = fromDefault ? 'Sign in to a different server?' : 'Change servers?';
   const where = fromDefault
@@ -75,12 +75,13 @@ export function useLoginForm({ serverUrl, login, requestVerify, redeemLink, setS
     setForm((now) => ({ ...now, ...patch, error, errorSeq: now.errorSeq + 1 }));
   const scan = useRef(0);
 
-  /** Moves to the server on the screen; gives what is wrong with its address when that can't be used. */
+  /** Switches to the server whose address is on the screen; returns what is wrong with that address, or null. */
   function takeServer(): string | null {
     const problem = validateServerUrl(form.serverField);
     if (problem) return problem;
     const address = serverUrlOf(form.serverField)!;
-    // An address that is stored already stays in use: another host of the app may have let it through.
+    // Only for a new address: a stored one stays in use, even if it was allowed where the app had another address
+    // itself.
     if (!isCallAllowed(parseUrl(address)!)) return BLOCKED_ADDRESS;
     const isDefault = address === DEFAULT_SERVER_URL;
     void setServerUrl(isDefault ? null : address);
@@ -91,7 +92,7 @@ export function useLoginForm({ serverUrl, login, requestVerify, redeemLink, setS
     return null;
   }
 
-  /** What is typed here is for the server on the screen, whether or not its address was saved. */
+  /** Everything typed here is meant for the server on the screen, even if its address wasn't saved. */
   function isAtShownServer(): boolean {
     const problem = form.serverField.trim() === serverUrl ? null : takeServer();
     if (problem) showError(problem, { advanced: true });
@@ -137,7 +138,7 @@ export function useLoginForm({ serverUrl, login, requestVerify, redeemLink, setS
       change({ redeeming: true });
       const mine = scan.current;
       const failure = await redeemLink(code, confirmScannedServer);
-      // The person may have left this scanner, and even have opened the next one.
+      // Closes only the scanner that read the code: the person may have opened another one since.
       const closed = mine === scan.current ? { scanning: false, redeeming: false } : {};
       if (failure && failure !== 'cancelled') showError(LINK_ERROR_TEXT[failure], closed);
       else change(closed);
@@ -161,7 +162,7 @@ export function useLoginForm({ serverUrl, login, requestVerify, redeemLink, setS
       if (problem) change({ serverNote: problem });
     },
 
-    /** To the sign-up or reset screen, which ask the server on the screen. */
+    /** Opens the sign-up or reset screen, which use the server on the screen. */
     goTo(mode: LoginForm['mode']) {
       if (isAtShownServer()) change({ mode });
     },

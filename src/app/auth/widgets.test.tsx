@@ -15,7 +15,7 @@ function listen(): string[] {
   return told;
 }
 
-test('a field describes itself by its problem while it has one, and tells of it', async () => {
+test('a field is described by its problem while it has one, and announces it', async () => {
   const told = listen();
   const field = (problem?: string) => (
     <AuthField label="Password" help="Eight or more." problem={problem} secret />
@@ -26,14 +26,14 @@ test('a field describes itself by its problem while it has one, and tells of it'
   await page.getByRole('button', { name: 'Show password' }).click();
   await screen.rerender(field('Too short.'));
   await expect.element(input).toHaveAccessibleDescription('Too short.');
-  // Still revealed.
+  // The password is still revealed.
   await expect.element(page.getByRole('button', { name: 'Hide password' })).toBeVisible();
   await expect.element(input).not.toHaveAttribute('type', 'password');
   await expect.element(page.getByText('Eight or more.')).not.toBeInTheDocument();
   await expect.poll(() => told).toEqual(['Too short.']);
 });
 
-test('a message is told again only under a new number', async () => {
+test('a message is announced again only with a new number', async () => {
   const told = listen();
   const message = (seq: number) => <AuthMessage tone="error" text="No." seq={seq} />;
   const screen = await render(message(1));

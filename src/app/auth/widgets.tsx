@@ -1,4 +1,4 @@
-// What the signed-out screens are made of.
+// The fields, buttons and messages of the signed-out screens.
 import { type ReactNode, type Ref, useEffect, useId, useState } from 'react';
 import {
   ActivityIndicator,
@@ -45,7 +45,7 @@ export function AuthInput({ children, onFocus, onBlur, ...rest }: InputProps & {
 type AuthFieldProps = Omit<InputProps, 'children' | 'style' | 'secureTextEntry'> & {
   label: string;
   help?: string;
-  /** Takes the place of the help. */
+  /** Shown in place of the help. */
   problem?: string | null;
   /** Hides the characters, and offers to show them. */
   secret?: boolean;
@@ -164,7 +164,7 @@ export const AuthTextButton = (props: ButtonProps & { role?: 'link' }) => (
 interface AuthMessageProps {
   tone: 'error' | 'notice';
   text: string;
-  /** A new number has the same text announced again. */
+  /** A new number makes screen readers announce the same text again. */
   seq?: number;
 }
 
@@ -174,7 +174,7 @@ export function AuthMessage({ tone, text, seq }: AuthMessageProps) {
   return <Text style={[authText.lead, tone === 'error' && styles.messageError]}>{text}</Text>;
 }
 
-/** The looks of the screens' own texts. */
+/** Styles for the text of these screens. */
 export const authText = createStyles({
   heading: {
     color: colors.text,
@@ -202,13 +202,13 @@ const styles = createStyles({
     minHeight: touch.min,
     paddingHorizontal: space.md,
     color: colors.text,
-    // Smaller text has some browsers zoom into the field.
+    // Some browsers zoom into fields with smaller text.
     fontSize: typeScale.titleLg,
-    // The frame shows the focus.
+    // No outline: the frame shows the focus.
     outlineStyle: 'solid',
     outlineWidth: 0,
   },
-  /** The text itself stays as typed: a keyboard that is composing it would write it twice. */
+  /** Only a style: if the text itself were changed, a keyboard still composing it would write it twice. */
   capitals: { textTransform: 'uppercase' },
   reveal: { width: touch.min, height: touch.min, alignItems: 'center', justifyContent: 'center' },
   field: { gap: 6 },

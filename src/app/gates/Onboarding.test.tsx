@@ -20,7 +20,7 @@ test('permissions are asked one after another, and may be refused', async () => 
   await render(<PermissionOnboardingScreen onDone={onDone} />);
   await page.getByRole('button', { name: 'Allow permissions' }).click();
   await expect.poll(() => page.getByRole('img', { name: 'Allowed' }).elements().length).toBe(2);
-  // Nothing here rings while the app is closed.
+  // Offered only where the phone can ring while the app is closed.
   expect(page.getByText('Full-screen calls').elements()).toEqual([]);
   expect(asked).toEqual(['notifications', 'audio', 'video']);
   await expect.element(page.getByRole('button', { name: 'Allow permissions' })).toBeVisible();

@@ -18,7 +18,7 @@ import { Text } from '../../ui/Text';
 import { colors, iconSize, radius, space, touch, typeScale } from '../../ui/theme';
 import { CentredColumn } from '../CentredColumn';
 
-/** Promises no more than this device holds. */
+/** The texts promise only what this device can do. */
 const texts = hasRinger
   ? {
       subtitle: 'A few permissions so calls reach you reliably — even when your phone is locked.',

@@ -17,7 +17,7 @@ interface ElsewhereProps {
 }
 
 function Elsewhere({ title, text, onUse }: ElsewhereProps) {
-  // The system may have chosen this window for a tapped notification.
+  // After a tap on a notification, the system may bring up this window: the app then starts here.
   useEffect(() => notifications.onForegroundEvent(restartFor), []);
   return (
     <CentredScreen>
@@ -33,8 +33,8 @@ function Elsewhere({ title, text, onUse }: ElsewhereProps) {
 const ONE_WINDOW = 'It can be used in one window at a time.';
 
 /**
- * Drafts go on to the other window, but for those of secret chats, which are nowhere stored. The forms for signing in
- * and up do not, since a password is in them.
+ * Drafts pass to the other window, except those of secret chats, which are never stored. Sign-in and sign-up forms
+ * don't, since they hold a password.
  */
 function withWhatWasWritten(): string {
   if (deviceSession.get().phase === 'signed-out') {
@@ -49,12 +49,12 @@ function withWhatWasWritten(): string {
 export function OpenElsewhere() {
   const [text] = useState(withWhatWasWritten);
   useEffect(() => void handOver(), []);
-  // Once the other window is closed, nothing would arrive anywhere.
+  // Once the other window is closed, messages would arrive nowhere.
   useEffect(() => void soleWindow.allGone().then(restart.now), []);
   return <Elsewhere title="Rozerivu is open in another window" text={text} onUse={restart.now} />;
 }
 
-/** This one was opened during a call, by a link, say, which still waits. */
+/** Shown in a window that was opened during a call, for example by a link, which then still waits. */
 export const InCallElsewhere = () => (
   <Elsewhere
     title="You're in a call in another window"

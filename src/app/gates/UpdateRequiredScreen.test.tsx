@@ -62,13 +62,13 @@ test.each<[SelfUpdateState, Partial<SelfUpdateControls>, string, string[]]>([
     'Sorry.',
     ['Dismiss', 'Try again', 'Allow installs from this app'],
   ],
-])('%o', async (state, patch, text, offered) => {
+])('the update banner for %o', async (state, patch, text, offered) => {
   await render(<UpdateBanner {...controls({ state, ...patch })} />);
   await expect.element(page.getByText(text)).toBeVisible();
   expect(buttons()).toEqual(offered);
 });
 
-test('without a manifest nothing is offered', () => {
+test('without a manifest the update banner offers nothing', () => {
   const visible = (phase: 'available' | 'ready' | 'idle' | 'verifying') =>
     updateBannerVisible({ phase }, null);
   expect([visible('available'), visible('ready'), visible('idle'), visible('verifying')]).toEqual([
@@ -107,7 +107,7 @@ test('a person whose version is refused reads why, checks, and finds the way to 
   await expect.element(failure).not.toBeInTheDocument();
 });
 
-test('a page needs no package, and nobody is held by a server that refuses it', async () => {
+test('a browser gets the newer version by a reload, and a person can sign out of a server that refuses the app', async () => {
   const onOpen = vi.fn();
   const props = { serverUrl: 'wss://home.example', update: controls(), onSignOut };
   await render(<UpdateRequiredScreen {...props} newerPage={{ label: 'Reload', onOpen }} />);

@@ -20,7 +20,7 @@ const CHECK = 'Check for the update';
 
 interface UpdateChecks {
   readonly checking: boolean;
-  /** Of the last check, until the banner comes or goes. */
+  /** The result of the last check, until the banner comes or goes. */
   readonly line: string | null;
   check(): void;
 }
@@ -61,7 +61,7 @@ function useUpdateChecks(onCheck: () => Promise<UpdateCheckResult>, bannerVisibl
   return { checking, line: checking ? null : line, check };
 }
 
-/** The way to an update that takes no package. */
+/** How to open a newer version where the app is a web page. */
 export interface NewerPage {
   readonly label: string;
   readonly onOpen: () => void;

@@ -6,7 +6,7 @@ import { useStore } from '../../state/hooks/useStore';
 import { type InviteContext, InviteProvider } from '../../ui/community/inviteContext';
 import { httpBase } from '../../vocabulary/server';
 
-/** Lets the invites in messages show what they lead to, and lead there. */
+/** Provides what invites in messages need to show their community and to open it. */
 export function InviteLinks({ children }: { readonly children: ReactNode }) {
   const { session, gateway, navigation } = usePhone();
   const serverUrl = useStore(session, (now) => now.serverUrl);

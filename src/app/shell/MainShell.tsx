@@ -48,7 +48,7 @@ export function MainShell() {
   const [places] = useState(() => new Map<string, KeptPlace>());
   const [texts] = useState(() => new Map<string, string>());
   useEffect(() => over.notices.dispose, [over]);
-  // It would cover the name of the very conversation that it told of.
+  // Otherwise the notice would cover the name of the very conversation that it led to.
   useEffect(() => onThreadOpened(navigation, over.notices.dismiss), [navigation, over]);
   useEffect(() => {
     void whenIdle().then(laterViews.load);
@@ -91,14 +91,14 @@ function ConnectionWait({ children }: { readonly children: ReactNode }) {
   return <ConnectionWaitContext value={useWaitingForConnection(connected)}>{children}</ConnectionWaitContext>;
 }
 
-/** The tabs, which sleep while something else is open. */
+/** The tabs, which are paused while something else is open. */
 function Views() {
   const { session, navigation } = usePhone();
   const selfUserId = useStore(session, ({ self }) => self?.id);
   const searchOpen = useStore(navigation, (now) => now.searchOpen);
   const place = useOpenThread();
   const time = useStore(navigation, (now) => now.time);
-  // Before it is known who is signed in, nothing else can be shown.
+  // Until it is known who is signed in, only the tabs can be shown.
   const isOpen = Boolean(selfUserId && (Object.values(place).some(Boolean) || time || searchOpen));
   return (
     <>
@@ -116,7 +116,7 @@ interface OpenedViewProps {
   readonly place: OpenThread;
 }
 
-/** The most pressing of what is open. */
+/** The view on top: a conversation, else a time screen, else the search. */
 function OpenedView({ selfUserId, time, place }: OpenedViewProps) {
   const { navigation } = usePhone();
   const newsAsked = useStore(navigation, (now) => now.newsAsked);
@@ -148,7 +148,7 @@ function OpenedView({ selfUserId, time, place }: OpenedViewProps) {
   );
 }
 
-/** What back closes, apart from the sheets. */
+/** Registers what "back" closes, apart from the sheets. */
 function BackLayers() {
   const { navigation } = usePhone();
   const { go } = navigation;

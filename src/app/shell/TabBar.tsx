@@ -85,7 +85,7 @@ const styles = createStyles({
   },
   item: {
     flex: 1,
-    // The longest label may need more than its quarter.
+    // The longest label may need more than a quarter of the bar.
     minWidth: 'auto',
     minHeight: touch.min + space.sm,
     paddingVertical: space.sm,

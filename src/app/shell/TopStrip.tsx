@@ -15,7 +15,7 @@ import { colors, space } from '../../ui/theme';
 interface TopStripProps {
   /** A sheet lies over the app. */
   readonly covered: boolean;
-  /** The sheet lies over the profile alone and has to reach up here, too. */
+  /** A sheet that lies over the profile alone can't dim this strip, so it dims itself. */
   readonly dimmed: boolean;
 }
 
@@ -68,7 +68,7 @@ const Update = ({ topInset }: { readonly topInset: number }) => (
 );
 
 const styles = createStyles({
-  // Hides the space that the screens below leave for the system's own strip.
+  // Covers the space that the screens below leave for the system's status bar.
   strip: { zIndex: 1, backgroundColor: colors.bg },
   untouchable: { pointerEvents: 'none' },
   scrim: { ...StyleSheet.absoluteFillObject, backgroundColor: colors.scrimHeavy },

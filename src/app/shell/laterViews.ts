@@ -1,4 +1,4 @@
 import { lateCode } from '../../state/lateCode';
 
-/** What nobody sees before they have opened it. It comes when the first screen stands. */
+/** Views and sheets that have to be opened first; loaded after the first screen. */
 export const laterViews = lateCode(() => import('./views/opened'));

@@ -5,13 +5,13 @@ import { createNoticeBoard, type NoticeBoard, type NoticeState } from '../../sta
 import { subscribeToAll } from '../../state/subscribeToAll';
 import type { ForwardSubject } from '../../ui/thread/forward/forwarding';
 
-/** What lies over the shell and goes with it, whoever opened it. */
+/** The state of what lies over the shell; it ends with the shell. */
 interface OverShell {
-  /** The message that is being sent on. */
+  /** The message that is being forwarded. */
   readonly forwarded: Store<ForwardSubject | null>;
-  /** The sheet that reports a person is open. */
+  /** The sheet for reporting a person is open. */
   readonly reporting: Store<boolean>;
-  /** What has become of the person's own steps. */
+  /** Notices about the person's own actions. */
   readonly notices: NoticeBoard;
 }
 

@@ -27,12 +27,12 @@ const holdsChannel = (
   { communityId, id }: ChatPlace & { kind: 'channel' },
 ) => communities.all.get(communityId)?.channels.some((channel) => channel.id === id) ?? false;
 
-/** Sends the message on; gives what is to be told when it may not leave, or its channel is gone. */
+/** Forwards the message; returns an error text if it may not be forwarded or the channel is gone. */
 export function postForward({ gateway, subject, destination, extras }: ForwardTarget): string | null {
   const { place } = destination;
   const refusal = subject.refusal?.();
   if (refusal) return refusal;
-  // A message out of a secret chat leaves no trace of where it comes from.
+  // A message from a secret chat is forwarded without its origin.
   const fields = subject.plain ? undefined : extras;
   if (place.kind === 'channel' && !holdsChannel(gateway, place))
     return "Couldn't forward — that channel is no longer available";
@@ -40,21 +40,21 @@ export function postForward({ gateway, subject, destination, extras }: ForwardTa
   return null;
 }
 
-/** Lets a message be sent on; absent while the server takes no forwarded ones. */
+/** Opens the sheet for forwarding a message; undefined if the server doesn't support forwarding. */
 export function useOnForward(): ((subject: ForwardSubject) => void) | undefined {
   const { forwarded } = useOverShell();
   const offered = useGatewayValue(usePhone().gateway, (g) => g.features.forwarding === true);
   return offered ? forwarded.set : undefined;
 }
 
-/** The message on its way to another conversation, from the choice of the person to the notice that it went. */
+/** Forwarding a message, from the choice of a conversation to the notice that it was sent. */
 export function useForwarding() {
   const { gateway, media } = usePhone();
   const { forwarded, notices } = useOverShell();
   const carriesMedia = useGatewayValue(gateway, ({ features }) => mediaOffers(features).forwardCarries);
   const chosen = useStore(forwarded);
   const canForward = useOnForward() !== undefined;
-  // A plain text takes nothing that a server may lack.
+  // A plain text is sent like any other message, which every server supports.
   const subject = canForward || chosen?.plain ? chosen : null;
   const close = () => forwarded.set(null);
   const sending = usePhoneForwardSend({
@@ -65,7 +65,7 @@ export function useForwarding() {
     post(destination, extras) {
       const problem = subject && postForward({ gateway, subject, destination, extras });
       if (problem) notices.showNotice(problem);
-      // It could go nowhere else either.
+      // The message may not be forwarded to any other conversation either.
       if (subject?.refusal?.()) close();
       return problem === null;
     },

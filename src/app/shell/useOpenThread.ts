@@ -13,7 +13,7 @@ export interface OpenThread {
   readonly channel?: { readonly community: Community; readonly channel: Channel };
 }
 
-/** The records of the open conversation, as far as the account has them: one that it has not shows nothing. */
+/** The records of the open conversation; empty if the account doesn't have it. */
 export function useOpenThread(): OpenThread {
   const { gateway, navigation } = usePhone();
   const place = useStore(navigation, ({ thread }) => thread);

@@ -9,7 +9,7 @@ import { colors, iconSize, radius, space, touch, typeScale } from '../theme';
 import { chosenByTap, firstMonth, type MonthKey, monthOf, monthWeeks, shiftMonth } from './monthGrid';
 
 interface DayRangeCalendarProps {
-  /** Both empty while nothing is chosen, both the same for a single day. */
+  /** `from` and `to` are both empty while nothing is chosen, and equal for a single day. */
   readonly from: CalendarDay;
   readonly to: CalendarDay;
   readonly onChange: (from: CalendarDay, to: CalendarDay) => void;
@@ -25,7 +25,7 @@ const titleOf = (month: MonthKey) => {
   return monthYear(new Date(year, number - 1, 15).getTime());
 };
 
-/** A month of days, of which one is chosen or several in a row. */
+/** A calendar month in which a day or a range of days is chosen. */
 export function DayRangeCalendar(props: DayRangeCalendarProps) {
   const { from, to, onChange, minDay, maxDay, todayKey, single = false } = props;
   const [month, setMonth] = useState(() => firstMonth(from, todayKey, minDay));
@@ -87,7 +87,7 @@ interface DayCellProps {
   readonly day: CalendarDay;
   readonly spoken: string;
   readonly isToday: boolean;
-  /** It belongs to a neighbouring month. */
+  /** The day belongs to a neighbouring month. */
   readonly isNear: boolean;
   readonly disabled: boolean;
   readonly chosen: boolean;

@@ -6,7 +6,7 @@ import { createStyles } from '../createStyles';
 import { space } from '../theme';
 
 interface DayStripProps {
-  /** Null is the choice of no day. */
+  /** Null offers the choice of no day. */
   readonly days: readonly (CalendarDay | null)[];
   readonly value: CalendarDay | null;
   readonly onSelect: (day: CalendarDay | null) => void;

@@ -22,7 +22,7 @@ const features = {
 };
 const today = '2026-10-06';
 const noon = new Date(`${today}T12:00`);
-// Not the real day: on the last of a year, tomorrow is charged to another balance than the one on show.
+// A fixed date: on 31 December, leave for tomorrow is charged to another balance than the one on show.
 beforeEach(() => void vi.useFakeTimers({ now: noon, toFake: ['Date'], shouldAdvanceTime: true }));
 afterEach(() => void vi.useRealTimers());
 
@@ -121,7 +121,7 @@ const myTime = (gateway: MobileGateway) => (
   />
 );
 
-/** As the shell holds it around the page. */
+/** The back layer that the shell puts around the page. */
 function BackLayer({ onBack, children }: { readonly onBack: () => void; readonly children: ReactElement }) {
   useBackLayer(true, 'myTime', onBack);
   return children;
@@ -152,7 +152,7 @@ test('a member asks for a day off, sees it land, and takes it back', async () =>
   });
 });
 
-test('a request that was decided while the question stood there is refused aloud', async () => {
+test('withdrawing a request that was decided meanwhile shows the server’s refusal', async () => {
   const phone = await open(myTime);
   phone.deliver(...answers, requests(request()));
   await button('Withdraw').click();
@@ -182,7 +182,7 @@ test('without a connection nothing can be taken back or reported, and the page s
   await expect.element(page.getByText(HOURS_OFFLINE).first()).toBeVisible();
 });
 
-test('what hasn’t come is awaited with the connection', async () => {
+test('without a connection, cards that aren’t loaded say that they wait for it', async () => {
   const phone = await open(myTime);
   await expect.element(page.getByText('Loading…').first()).toBeVisible();
   phone.loseLine();
@@ -224,7 +224,7 @@ test.each(['Ask for time off', 'Report sick'])(
   },
 );
 
-test('what an answer brings under the finger takes no press until it could be read', async () => {
+test('a button that an answer has just put under the finger ignores the first press', async () => {
   const phone = await open(myTime);
   phone.deliver(...answers);
   await expect.element(button('Report sick')).toBeVisible();
@@ -293,7 +293,7 @@ const pending = (...ids: string[]) => ({
 });
 const noHours = { type: 'schedule-requests', communityId: 'c', scope: 'pending', requests: [] };
 
-test('however many are away, a request can be decided where it is read', async () => {
+test('a long list of absent colleagues doesn’t push the buttons out of reach', async () => {
   const phone = await open(approvals, approver);
   const crowd = Array.from({ length: 300 }, (_, i) => ({ ...people[0], userId: `${i}` }));
   const day = shiftDay(today, 1);
@@ -328,7 +328,7 @@ test('a page left open says how long people have been waiting, and names the yea
   vi.advanceTimersByTime(60_000);
   await expect.element(page.getByText(/^asked 3 days ago/)).toBeVisible();
   await expect.element(note).toHaveValue('Who stands in for you?');
-  // The balances in the list are another day's.
+  // The balances in the list may have changed since yesterday.
   expect(phone.take('leave-request-list-req')).toHaveLength(1);
   vi.setSystemTime(Date.now() + 366 * 86_400_000);
   vi.advanceTimersByTime(60_000);
@@ -382,7 +382,7 @@ test('a second tap never decides the request that has slid under the finger', as
     await button('Approve').first().click();
     expect(decided()).toMatchObject([{ requestId: 'l1', approve: true }]);
   });
-  // In the very moment in which the row has slid up, however slow the machine is.
+  // Taps in the very moment in which the second request moves up, however slow the machine is.
   const tapped = new Promise<void>((resolve) => {
     const moves = new MutationObserver(() => {
       const left = button('Approve').elements();

@@ -33,7 +33,7 @@ interface MyTimeScreenProps {
   readonly onBack: () => void;
 }
 
-/** A member's own page. It stays on its day while somebody is busy with it, and begins anew on the next. */
+/** A member's own time page. It starts over on a new day, but not while the member is filling in a form. */
 export function MyTimeScreen(props: MyTimeScreenProps) {
   const [openedAt, setOpenedAt] = useState(systemClock.now);
   return <MyTimePage key={openedAt} {...props} openedAt={openedAt} onNewDay={setOpenedAt} />;
@@ -42,12 +42,12 @@ export function MyTimeScreen(props: MyTimeScreenProps) {
 interface DayWatchProps {
   readonly t: MyTimeState;
   readonly openedAt: number;
-  /** The page itself holds something half written. */
+  /** A form on the page itself is being filled in. */
   readonly isFilling: boolean;
   readonly onNewDay: (now: number) => void;
 }
 
-/** Tells of the next day where the member is employed, which may begin at any hour of the device's own. */
+/** Reports a new day in the time zone of the member's schedule, which may begin at any hour of the device's clock. */
 function DayWatch({ t, openedAt, isFilling, onNewDay }: DayWatchProps) {
   useMidnightRefresh();
   useMinute();
@@ -60,7 +60,7 @@ function DayWatch({ t, openedAt, isFilling, onNewDay }: DayWatchProps) {
   return null;
 }
 
-/** Sickness, where the member works, their leave and what they have asked for. */
+/** The cards about sickness, work locations, leave and the member's requests. */
 function MyTimePage(props: MyTimeScreenProps & Omit<DayWatchProps, 't' | 'isFilling'>) {
   const { community, gateway, selfUserId, clearMarks, onBack, openedAt, onNewDay } = props;
   const [t, myTime] = useScreenModel(() => createMyTime(gateway, community, selfUserId, systemClock));
@@ -71,7 +71,7 @@ function MyTimePage(props: MyTimeScreenProps & Omit<DayWatchProps, 't' | 'isFill
     <View style={[timeScreen.screen, { paddingTop: insets.top }]}>
       <DayWatch t={t} openedAt={openedAt} isFilling={isFilling} onNewDay={onNewDay} />
       <ScreenHead title="My time" company={community.name} onBack={onBack} />
-      {/* The cards grow as their contents arrive, and some buttons in them act at once. */}
+      {/* The cards grow as records arrive, and may move a button that acts at once under the finger. */}
       <MovingRows style={styles.cards}>
         <ScrollView contentContainerStyle={[timeScreen.cards, { paddingBottom: insets.bottom + space.xl }]}>
           <LiveRegion>

@@ -31,7 +31,7 @@ export const ScreenHead = ({ title, company, onBack }: ScreenHeadProps) => (
   </View>
 );
 
-/** Below it: the cards of such a screen, one column of them on any width. */
+/** The rest of such a screen: a single column of cards at any width. */
 export const timeScreen = createStyles({
   screen: { flex: 1, backgroundColor: colors.bg },
   cards: {

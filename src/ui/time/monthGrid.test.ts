@@ -12,13 +12,13 @@ test('a month shows six weeks from Monday on, whatever its first day', () => {
   expect([shiftMonth('2026-01', -1), shiftMonth('2026-12', 1)]).toEqual(['2025-12', '2027-01']);
 });
 
-test('it opens on the chosen day, else on today or the first day that can be chosen', () => {
+test('the calendar opens on the chosen day, else on today or the first day that can be chosen', () => {
   expect(firstMonth('', '2026-03-10', '2026-04-01')).toBe('2026-04');
   expect(firstMonth('', '2026-03-10', '2026-01-01')).toBe('2026-03');
   expect(firstMonth('2026-08-01', '2026-03-10', '2026-01-01')).toBe('2026-08');
 });
 
-test('a second tap closes a run, and any other begins anew', () => {
+test('a second tap ends the range of days, and any other starts a new one', () => {
   const tap = (day: string, from: string, to: string, single = false) =>
     chosenByTap(day, { from, to, single });
   expect(tap('2026-04-02', '2026-03-10', '2026-03-10')).toEqual(['2026-03-10', '2026-04-02']);

@@ -26,12 +26,12 @@ export function monthWeeks(month: MonthKey): CalendarDay[][] {
   return Array.from({ length: 6 }, (_, at) => week(at));
 }
 
-/** The month to begin with. */
+/** The month on which the day picker opens. */
 export function firstMonth(from: CalendarDay, today: CalendarDay, minDay: CalendarDay): MonthKey {
   return monthOf(from || (today >= minDay ? today : minDay));
 }
 
-/** What a tap makes of the days chosen: a second one closes a run, any other begins anew. */
+/** The range of days after a tap: a second tap ends it, any other starts a new one. */
 export function chosenByTap(
   day: CalendarDay,
   { from, to, single }: { readonly from: CalendarDay; readonly to: CalendarDay; readonly single: boolean },

@@ -1,3 +1,3 @@
-// What the app loads once somebody opens a company's time.
+// The screens that are loaded when somebody first opens a company's time.
 export { ApprovalsScreen } from './approvals/ApprovalsScreen';
 export { MyTimeScreen } from './MyTimeScreen';

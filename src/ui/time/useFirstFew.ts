@@ -2,8 +2,8 @@ import { useEffect, useState } from 'react';
 import { systemClock } from '../../platform/clock';
 
 /**
- * Shows the first few of a long list, and the rest at the person's wish: otherwise the page below it would be out of
- * reach. What is then shown grows a few at a time, so that the screen moves meanwhile.
+ * Shows the first few entries of a long list, and the rest on request, so that the page below stays in reach. The rest
+ * appears a few at a time, to keep the screen responsive.
  */
 export function useFirstFew(
   total: number,

@@ -3,10 +3,10 @@ import { systemClock } from '../../platform/clock';
 import { useStore } from '../../state/hooks/useStore';
 import { createInFlight, type Flight, type InFlight, type PressGateway } from '../../time/inFlight';
 
-/** What fails and goes with its row before this hasn't been read. */
+/** An error that disappears with its row sooner than this counts as unread and becomes a notice. */
 const READ_MS = 3000;
 
-/** What is pressed on a row or in a form. It may outlive both: a question is still open, or the page was left. */
+/** Follows the presses of a row or form, even after it has gone: a dialog was still open, or the page was left. */
 export function useInFlight(gateway: PressGateway): readonly [Flight, InFlight] {
   const [flight] = useState(() => createInFlight(gateway, systemClock));
   const shown = useStore(flight);

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { useStore } from '../../state/hooks/useStore';
 import type { ScreenModel } from '../../time/screenModel';
 
-/** What a model shows, and the model itself, which works for as long as the component is there. */
+/** Creates a model and keeps it open while the component is mounted; returns its current state with it. */
 export function useScreenModel<T, M extends ScreenModel<T>>(
   create: () => M & ScreenModel<T>,
 ): readonly [shown: T, model: M] {

@@ -5,7 +5,7 @@ import { Text } from '../../../ui/Text';
 import { colors, space, typeScale } from '../../../ui/theme';
 import { WAITING_FOR_CONNECTION } from '../../../vocabulary/chat/pendingRows';
 
-/** Until the account is there, nobody can say that it has no friends or conversations. */
+/** Shown until the account is loaded: before that, "no friends" or "no conversations" might be wrong. */
 export function ConnectingView() {
   const waiting = useConnectionWait();
   return (

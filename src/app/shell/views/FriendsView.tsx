@@ -10,7 +10,7 @@ export function FriendsView() {
   const asked = useStore(navigation, ({ friendsAsked }) => friendsAsked);
   return (
     <FriendsScreen
-      // Each asking opens the tab anew.
+      // Each request to open this tab starts it over.
       key={asked?.count}
       self={useStore(session, ({ self }) => self)}
       gateway={gateway}

@@ -6,7 +6,7 @@ import { useStore } from '../../../state/hooks/useStore';
 import { MessagesScreen } from '../../../ui/messages/inbox/MessagesScreen';
 import { useCalling } from '../useCalling';
 
-/** None while secret chats are off. */
+/** Undefined while secret chats are off. */
 function useSecretConversations() {
   const { gateway, navigation } = usePhone();
   const enabled = useGatewayValue(gateway, (g) => g.secretIdentity.state?.enabled);

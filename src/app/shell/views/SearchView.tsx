@@ -5,7 +5,7 @@ import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { usePhone } from '../../../phone/usePhone';
 import { SearchScreen } from '../../../ui/messages/search/SearchScreen';
 
-/** Without its members, what was written in a community would be by "Someone". */
+/** Requests the members of communities with hits: otherwise their authors would be called "Someone". */
 function useAuthorsOfHits(gateway: MobileGateway): void {
   const hits = useGatewayValue(gateway, (g) => g.search.results);
   const connected = useGatewayValue(gateway, (g) => g.authed);

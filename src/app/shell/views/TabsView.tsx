@@ -46,9 +46,9 @@ const PREPARE_MS = 2000;
 type Uses = Map<ShellTab, number>;
 
 /**
- * Counts for each tab how often somebody has left it after using it. With that as its key, a tab is made anew while it is
- * out of sight, and nothing waits there that was opened in it: no search, no card. That has time until nothing else is
- * to be done, unless the tab is shown again before.
+ * Counts how often each tab was left after being used. The count is the tab's key, so a tab that was left is reset out
+ * of sight, and no search or card stays open in it. That happens when the browser is idle, or as the tab is shown
+ * again.
  */
 function useLeavings(tab: ShellTab) {
   const { navigation } = usePhone();
@@ -62,10 +62,10 @@ function useLeavings(tab: ShellTab) {
     };
   }, [leavings]);
   const [uses] = useState((): Uses => new Map());
-  // Also runs when a conversation covers the tabs.
+  // The clean-up also runs when a conversation covers the tabs.
   useLayoutEffect(
     () => () => {
-      // The press that opened it has changed nothing in the tab.
+      // If the tab is still chosen, something opened from it covers it: the press that opened it doesn't count.
       const leading = navigation.get().tab === tab ? 1 : 0;
       if ((uses.get(tab) ?? 0) > leading) setLeavings((before) => ({ ...before, [tab]: before[tab] + 1 }));
       uses.delete(tab);
@@ -76,7 +76,7 @@ function useLeavings(tab: ShellTab) {
   return { keyOf, uses };
 }
 
-/** The tabs sleep while another one is shown: nothing in them counts as seen, and they are there at the first press. */
+/** Hidden tabs are paused: nothing in them counts as seen, but they are ready at the first press. */
 export function TabsView() {
   const { session, navigation } = usePhone();
   const tab = useStore(navigation, (now) => now.tab);
@@ -87,12 +87,12 @@ export function TabsView() {
   useEffect(() => {
     if (!selfKnown) return;
     return systemClock.setTimer(PREPARE_MS, async () => {
-      // A tab that is asleep would not hear of its code.
+      // Loaded first, since a paused tab wouldn't notice that its code has arrived.
       await Promise.all([laterViews.load(), youScreen.load()]);
       setSeen(new Set(ALL_TABS));
     });
   }, [selfKnown]);
-  // A sheet from which the person went to another tab.
+  // Closes a sheet from which the person went to another tab.
   // biome-ignore lint/correctness/useExhaustiveDependencies: it closes as the tab changes.
   useLayoutEffect(() => closeOverlays, [tab]);
   return (
@@ -130,7 +130,7 @@ const OneTab = memo(({ name, uses, Tab }: OneTabProps) => {
   );
 });
 
-/** Draws for each message that is counted, and so apart from the tab. */
+/** A component of its own, since it is drawn again for each unread message. */
 function Badges() {
   const { gateway, navigation, selfUpdate } = usePhone();
   return (
@@ -152,7 +152,7 @@ function useHomeBadge(): UnreadTotals {
   return useMemo(() => communityUnreadTotals([...unread.keys()], unread, mentions), [unread, mentions]);
 }
 
-/** Of the secret chats that the list shows. */
+/** Unread messages in the secret chats that the list shows. */
 function countSecretUnread({ secretIdentity, secretDms, people: { friends } }: MobileGateway): number {
   if (!secretIdentity.state?.enabled || !secretDms.state) return 0;
   return secretDms.state.threads

@@ -31,13 +31,13 @@ interface ApprovalsScreenProps {
   readonly focusRequestId?: string | undefined;
   /** The button pressed in the notification. */
   readonly focusIntent?: DecideIntent | undefined;
-  /** Another one for each tap. */
+  /** Changes with each tap on a notification. */
   readonly focusTapSeq?: number | undefined;
   readonly onBack: () => void;
   readonly onOpenMyTime: () => void;
 }
 
-/** The screen may stay open over New Year, from when on the days of the old year are named with it. */
+/** Reads today's date each time: after New Year, days of the old year are shown with their year. */
 const labelFor = (day: CalendarDay) => calendarDayLabel(day, dayKey(systemClock.now()));
 
 /** The requests that wait for an approver's decision. */
@@ -47,7 +47,7 @@ export function ApprovalsScreen(props: ApprovalsScreenProps) {
     createApprovals(gateway, community, selfUserId, labelFor, systemClock),
   );
   const [presses] = useState(() => createTimePresses(gateway, community.id));
-  // How long ago people asked.
+  // Keeps lines such as "asked 2 days ago" up to date.
   useMinute();
   const today = useMidnightRefresh();
   // biome-ignore lint/correctness/useExhaustiveDependencies: as the screen opens, and again on each new day

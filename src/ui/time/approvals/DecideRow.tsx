@@ -29,7 +29,7 @@ import { Why } from '../kit/Why';
 import { useInFlight } from '../useInFlight';
 
 const REVEAL_AFTER_MS = 50;
-/** In the holidays of a large company the names alone would push the buttons out of reach. */
+/** Lines shown of a list of absent colleagues: in a large company it could push the buttons out of reach. */
 const OUT_LINES = 4;
 
 interface DecideRowProps {
@@ -82,7 +82,7 @@ export function DecideRow(props: DecideRowProps) {
             value={note}
             onChangeText={setNote}
           />
-          {/* A second tap must not decide the request that has slid under the finger. */}
+          {/* A second tap must not decide the next request, which has moved under the finger. */}
           <NewlyShown question={`${place} ${armed}`}>
             {armed ? (
               <Confirm

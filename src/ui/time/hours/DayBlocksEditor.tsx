@@ -16,13 +16,13 @@ const HOUR = 60;
 
 interface DayBlocksEditorProps {
   readonly name: string;
-  /** Names the heading for whoever gives it the focus. */
+  /** The name by which `moveTo` finds the heading. */
   readonly headingOf: string;
-  /** Left as they are put: the rows stay under the finger. */
+  /** Not sorted, so that rows stay under the finger. */
   readonly blocks: DayBlocks;
   readonly rulesLine: string | null;
   readonly onChange: (blocks: DayBlocks) => void;
-  /** Buttons beside its own. */
+  /** Further buttons, beside "Add a block". */
   readonly children?: ReactNode;
 }
 

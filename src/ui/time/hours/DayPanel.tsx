@@ -8,7 +8,7 @@ import { FocusHeading } from './FocusHeading';
 interface DayPanelProps {
   readonly name: string;
   readonly headingOf: string;
-  /** What the day comes to. */
+  /** The day's total, or a word for it. */
   readonly figure: string;
   readonly children: ReactNode;
 }

@@ -36,7 +36,7 @@ interface HoursEditorProps extends FormProps {
   readonly gateway: MobileGateway;
   readonly community: Community;
   readonly selfId: string;
-  /** Moves hours between days, rather than making one shorter. */
+  /** Whether hours are moved between days; otherwise one day is made shorter. */
   readonly swaps: boolean;
 }
 
@@ -230,7 +230,7 @@ function EditedDay({ edit, shown, editor, moveTo, onRemove }: EditedDayProps) {
       blocks={blocks}
       rulesLine={rules && describeDayRules(rules, minutes)}
       onChange={(next) => {
-        // The button that was pressed goes with these.
+        // The pressed button disappears, and the focus would be lost with it.
         const isGone =
           next.length < blocks.length || (next.length > blocks.length && next.length >= MAX_BLOCKS_PER_DAY);
         editor.setEditBlocks(dayKey, next);

@@ -10,7 +10,7 @@ interface HeadingFocus {
 
 export const HeadingFocusContext = createContext<HeadingFocus>({ moveTo() {}, register() {} });
 
-/** For a form whose pressed button is gone with the next drawing: the focus would be lost with it. */
+/** For forms in which a pressed button may disappear: the focus moves to a heading instead of being lost. */
 export function useHeadingFocus(): HeadingFocus {
   const [headings] = useState(() => new Map<string, Text>());
   const [target, setTarget] = useState<{ readonly name: string } | null>(null);

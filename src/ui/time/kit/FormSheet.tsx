@@ -15,7 +15,7 @@ interface FormSheetProps {
   readonly hint?: string;
   /** What went wrong with the last write. */
   readonly error?: string | null;
-  /** What the form comes to, always in view beside its buttons. */
+  /** The result of the form, such as a price; always in view above its buttons. */
   readonly outcome?: ReactNode;
   readonly status?: string;
   /** The buttons, which stay in view. */
@@ -24,7 +24,7 @@ interface FormSheetProps {
   readonly onClose: () => void;
 }
 
-/** A form in a sheet, with what it says and does at its foot. */
+/** A form in a sheet, with its messages and buttons always in view at the foot. */
 export function FormSheet({
   title,
   hint,

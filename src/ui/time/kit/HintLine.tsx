@@ -4,7 +4,7 @@ import { Text } from '../../Text';
 import { colors, typeScale } from '../../theme';
 
 interface HintLineProps {
-  /** How many lines of it are seen at most. */
+  /** The most lines to show. */
   readonly lines?: number;
   readonly children: ReactNode;
 }

@@ -9,8 +9,8 @@ interface LiveRegionProps {
 }
 
 /**
- * Speaks what comes to stand in it. It is always there, since a region that appears together with its text goes
- * unread, but leaves no gap while it is empty.
+ * Screen readers announce what appears in it. Always present, since a region that appears together with its text isn't
+ * announced, but without a gap while it is empty.
  */
 export const LiveRegion = ({ assertive = false, children }: LiveRegionProps) => (
   <View

@@ -7,13 +7,13 @@ import { HintLine } from './HintLine';
 
 interface LoadLineProps {
   readonly text: string;
-  /** Nothing can come for now, nor be asked for. */
+  /** Without a connection, nothing can load or be requested. */
   readonly offline: boolean;
-  /** Absent while it may still come by itself. */
+  /** Absent while loading still goes on by itself. */
   readonly onRetry?: (() => void) | undefined;
 }
 
-/** Stands for what isn't there yet. */
+/** Takes the place of something that isn't loaded yet. */
 export const LoadLine = ({ text, offline, onRetry }: LoadLineProps) => (
   <View role="status" style={styles.line}>
     <View style={styles.text}>

@@ -2,7 +2,7 @@ import { LoadLine } from './LoadLine';
 
 interface LoadStateProps {
   readonly offline: boolean;
-  /** Nothing came for long enough. */
+  /** Loading has timed out. */
   readonly failed: boolean;
   /** What is awaited, as the beginning of a sentence. */
   readonly what: string;

@@ -11,13 +11,13 @@ export const TIME_STEP = 15;
 interface StepperProps {
   readonly label: string;
   readonly spokenLabel?: string;
-  /** From local midnight; null while no time is set. */
+  /** Minutes since midnight; null while no time is set. */
   readonly minute: number | null;
   readonly min: number;
   readonly max: number;
-  /** What the first press sets. */
+  /** The time that the first press sets. */
   readonly fallback: number;
-  /** How far a press that is held moves it. */
+  /** Minutes by which a long press moves the time. */
   readonly longStep?: number;
   readonly disabled?: boolean;
   readonly onChange: (minute: number) => void;
@@ -64,7 +64,7 @@ export function Stepper(props: StepperProps) {
 }
 
 const styles = createStyles({
-  // Where large text needs more, the next one goes below.
+  // With large text, the next stepper wraps to a new line.
   field: { flexGrow: 1, flexBasis: 150, minWidth: 'auto', gap: space.xs },
   label: { color: colors.textDim, fontSize: typeScale.meta, fontWeight: '700' },
   row: { flexDirection: 'row', alignItems: 'center', gap: space.xs },

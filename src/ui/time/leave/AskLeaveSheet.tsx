@@ -36,7 +36,7 @@ const KINDS = [
 ] as const;
 type Kind = (typeof KINDS)[number][0];
 
-/** What the sheet reads while it asks for leave. */
+/** Stands in for the hours editor while the sheet asks for leave. */
 const NO_HOURS = createStore(null);
 
 interface AskLeaveSheetProps {
@@ -71,7 +71,7 @@ export function AskLeaveSheet({ gateway, community, selfId, myTime, onClose }: A
     );
   }
 
-  /** Each kind of change begins anew. */
+  /** Each switch to a change of hours begins with a new editor. */
   const choose = (next: Kind) => {
     if (next === kind) return;
     const options = { shorter: next === 'shorter', onSettled: close };

@@ -28,7 +28,7 @@ interface BalanceCardProps {
   readonly onAsk: () => void;
 }
 
-/** What is left of a leave year, and what became of the rest. */
+/** What is left of a year's leave, and how the rest was used. */
 export function BalanceCard({ t, myTime, onAsk }: BalanceCardProps) {
   const [isOpen, setOpen] = useState(false);
   const { year, balance, pots, carryOn } = t;

@@ -14,7 +14,7 @@ const DAYS_LISTED = 14;
 
 interface CostStripProps {
   readonly days: readonly LeaveStripDay[];
-  /** For part of a day. */
+  /** The hours asked for on a single day; null for whole days. */
   readonly hours: LeaveSpan | null;
   readonly todayKey: CalendarDay;
 }

@@ -26,7 +26,7 @@ interface LeaveFieldsProps {
   readonly form: AskLeave;
 }
 
-/** What a member fills in to ask for leave, and what it comes to. */
+/** The fields for asking for leave, with the cost of each day. */
 export function LeaveFields({ t, shown, form }: LeaveFieldsProps) {
   const { typesKnown, managesLeave, preview, note } = shown;
   if (typesKnown && t.liveTypes.length === 0) {

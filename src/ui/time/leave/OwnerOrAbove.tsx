@@ -5,7 +5,7 @@ import { colors } from '../../theme';
 interface OwnerOrAboveProps {
   readonly ownerName: string | null;
   readonly what: 'leave' | 'working hours';
-  /** How the sentence goes on. */
+  /** The rest of the sentence. */
   readonly does: string;
 }
 

@@ -66,7 +66,7 @@ export function statementRows(
   ];
 }
 
-/** Whether the year has anything to state. */
+/** Whether there is anything to list for the year. */
 export function hasStatement({ entries = [], payouts = [], pots }: LeaveBalance, year: string): boolean {
   return (
     entries.length > 0 ||

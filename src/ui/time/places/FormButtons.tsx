@@ -7,14 +7,14 @@ interface FormButtonsProps {
     readonly flight: { readonly busy: boolean };
   };
   readonly clearLabel: string;
-  /** Why there is nothing to clear, or why it can't be. */
+  /** Why clearing isn't possible; null if it is. */
   readonly clearBlocked: string | null;
   readonly onCancel: () => void;
   readonly onClear: () => void;
   readonly onSave: () => void;
 }
 
-/** The foot of a form about where one works. */
+/** The buttons of the forms about work locations. */
 export function FormButtons(props: FormButtonsProps) {
   const { form, clearLabel, clearBlocked, onCancel, onClear, onSave } = props;
   const { blocked, offline, flight } = form;

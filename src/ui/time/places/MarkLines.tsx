@@ -19,12 +19,12 @@ export interface MarkLinesProps {
   readonly day: CalendarDay;
   readonly offices: readonly WorkOffice[];
   readonly today: CalendarDay;
-  /** Null when the day shown isn't today. */
+  /** The current time; null if the shown day isn't today. */
   readonly now: number | null;
   readonly viewerZone: string;
 }
 
-/** Whether a mark is one of many: of every week, or of several days in a row. */
+/** Says if a mark holds every week, or for several days in a row. */
 function reachOf({ span, usual }: WorkDayMark, day: CalendarDay, today: CalendarDay): string {
   if (usual) return ` · every ${WEEKDAY_NAMES[weekdayOfDay(day)]}`;
   if (!span || span.fromDay === span.toDay) return '';

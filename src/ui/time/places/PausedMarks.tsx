@@ -16,12 +16,12 @@ import { Why } from '../kit/Why';
 interface PausedMarksProps {
   readonly community: Community;
   readonly clearMarks: ClearMarks;
-  /** The server keeps usual weeks, which are cleared too. */
+  /** Whether the server has usual weeks, which are then cleared too. */
   readonly withUsualWeek: boolean;
   readonly online: boolean;
 }
 
-/** Stands for where people work in a company that has switched it off: one's own marks can be cleared. */
+/** Replaces the card of work locations in a company that has switched them off: members can clear their own marks. */
 export function PausedMarks({ community, clearMarks, withUsualWeek, online }: PausedMarksProps) {
   const run = useStore(clearMarks);
   const isOurs = run.communityId === community.id;
@@ -52,7 +52,7 @@ export function PausedMarks({ community, clearMarks, withUsualWeek, online }: Pa
   );
 }
 
-/** What came of a run is told no more once there can be new marks. */
+/** Forgets the result of clearing marks once new marks can be made. */
 export function useForgottenRun(clearMarks: ClearMarks, communityId: string, enabled: boolean): void {
   useEffect(() => {
     const run = clearMarks.get();

@@ -94,7 +94,7 @@ interface ColleagueProps extends Pick<PeopleAtWorkProps, 'absences' | 'read'> {
   readonly placed: Omit<MarkLinesProps, 'marks'>;
 }
 
-/** Drawn again only for what is its own: there may be hundreds. */
+/** Memoised, since there may be hundreds. */
 const Colleague = memo(({ userId, name, read, absences, placed }: ColleagueProps) => {
   const { day } = placed;
   const lines = absences.covers(day, day) ? colleagueWorkFirstLines(absences.out, userId, day) : [];
@@ -107,7 +107,7 @@ const Colleague = memo(({ userId, name, read, absences, placed }: ColleagueProps
 
 interface PersonProps {
   readonly name: string;
-  /** Why they may not be working at all. */
+  /** Why the person may not be working that day. */
   readonly lines: readonly string[];
   readonly children: ReactNode;
 }

@@ -45,7 +45,7 @@ interface WhereIWorkSheetProps {
   readonly gateway: TimeGateway;
   readonly community: Community;
   readonly selfId: string;
-  /** The day it is opened for; another day is another sheet. */
+  /** The day that the sheet opens on; later changes have no effect. */
   readonly day: CalendarDay;
   readonly todayKey: CalendarDay;
   readonly read: Readable<WorkReadState>;

@@ -32,7 +32,7 @@ interface WorkLocationCardProps {
   readonly t: MyTimeState;
   readonly gateway: MobileGateway;
   readonly clearMarks: ClearMarks;
-  /** Asks again for what the page is made of. */
+  /** Requests the records of the whole page again. */
   readonly onRetry: () => void;
 }
 
@@ -54,7 +54,7 @@ export function WorkLocationCard(props: WorkLocationCardProps) {
   useEffect(() => {
     places.setRange({ fromDay, toDay });
     team.setRange(enabled ? { fromDay, toDay } : null);
-    // Or the sheet would be back the moment that the company switches this on again.
+    // Otherwise the sheet would reopen as soon as the company switches work locations on again.
     if (!enabled) setOpen(null);
   }, [places, team, enabled, fromDay, toDay]);
   useForgottenRun(clearMarks, community.id, enabled);

@@ -2,10 +2,10 @@ import { useEffect, useState } from 'react';
 import { type Cancel, systemClock } from '../../../platform/clock';
 import { MINUTE_MS } from '../../../vocabulary/dates/calendar';
 
-/** Timers may run a little early. */
+/** Timers may fire slightly early. */
 const AFTER_MS = 50;
 
-/** The time, for clocks that people compare with their own: it moves as the minute does. */
+/** The current time, updated exactly as the minute changes: people compare it with their own clock. */
 export function useFullMinute(): number {
   const [now, setNow] = useState(systemClock.now);
   useEffect(() => {

@@ -1,6 +1,6 @@
 const MOST = 5;
 
-/** The zones that a person may mean by what is typed; none once it names one. */
+/** Time zones that match the typed text; none once it is the full name of one. */
 export function zoneSuggestions(typed: string, known: readonly string[]): string[] {
   const name = typed.trim();
   if (!name || known.includes(name)) return [];

@@ -76,7 +76,7 @@ export function RequestsCard({ t, gateway, onRetry }: RequestsCardProps) {
       {!isWaiting && items.length === 0 && (
         <HintLine>Nothing yet. Asking for time off shows what it costs before you send it.</HintLine>
       )}
-      {/* With another state it is a new row: the answer to the press before has come. */}
+      {/* The state is part of the key: a new state is the answer to the last press, so the row starts over. */}
       {items
         .slice(0, count)
         .map((item) =>

@@ -37,7 +37,7 @@ interface SickCardProps {
   readonly community: Community;
   readonly t: MyTimeState;
   readonly gateway: MobileGateway;
-  /** Whether the person is filling in a report, which must not go while they do. */
+  /** Called as the member starts and stops filling in a report; the page must not start over meanwhile. */
   readonly onFilling: (isFilling: boolean) => void;
 }
 
@@ -47,7 +47,7 @@ export function SickCard({ community, t, gateway, onFilling }: SickCardProps) {
   const [reports, model] = useScreenModel(() =>
     createSickReports(gateway, community, systemClock, { decider: false }),
   );
-  // A report may be begun in the evening and sent the next morning.
+  // Updated each minute: a report may be begun in the evening and sent the next morning.
   const today = todayNow(t, useMinute());
   const { enabled, mine, current, failed } = reports;
   if (!enabled) return null;
@@ -148,7 +148,7 @@ function ReportSick({
   onFilling,
 }: SickPartProps & Pick<SickCardProps, 'onFilling'>) {
   const [isFilling, setFilling] = useState(false);
-  /** Null until the person has chosen one. */
+  /** The first sick day; null until the member has chosen one. */
   const [chosen, setChosen] = useState<CalendarDay | null>(null);
   const first = chosen ?? today;
   const [back, setBack] = useState<CalendarDay | null>(null);
@@ -163,7 +163,7 @@ function ReportSick({
     onFilling(isFilling);
     return () => onFilling(false);
   }, [isFilling, onFilling]);
-  // Above the page's own layer, since it opens later.
+  // Opened later than the page's own layer, so "back" closes the form first.
   useBackLayer(isFilling, 'myTime', close);
   if (!isFilling) return <OpenForm error={error} onPress={() => setFilling(true)} />;
 
@@ -209,7 +209,7 @@ function ReportSick({
           disabled={busy || t.offline || refusal !== null}
           onPress={() => flight.press(presses.reportSick(first, back ?? undefined))}
         />
-        {/* What is on its way can't be held back any more. */}
+        {/* A report that is being sent can't be cancelled. */}
         <ActionButton tone="plain" label="Cancel" disabled={busy} onPress={close} />
       </View>
     </View>
@@ -217,7 +217,7 @@ function ReportSick({
 }
 
 interface OpenFormProps {
-  /** What became of a report whose form was left. */
+  /** Why a report failed after its form was closed. */
   readonly error: string | null;
   readonly onPress: () => void;
 }
