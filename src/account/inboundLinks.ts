@@ -61,7 +61,7 @@ export function createInboundLinks(links: Links, serverUrl: () => string) {
     setAside(): void {
       setAside = get();
     },
-    /** To be called when nobody is signed in any more. */
+    /** To be called when nobody is signed in any more: drops the links, unless they were set aside. */
     leave(): void {
       if (get() === setAside) return;
       clearPendingInvite();

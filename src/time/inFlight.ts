@@ -10,7 +10,7 @@ import type { timeSends, workPlaceSends } from './sends';
 export const NO_ANSWER =
   'No answer from the server yet. It may still have saved — check before trying again.';
 
-/** Frames of other types may still be sent after the person read that the press failed. */
+/** The frames that a press can send: others might still go out after the person has read that the press failed. */
 export type PressType = SoonIn<typeof timeSends & typeof workPlaceSends>;
 
 export interface Press {

@@ -12,7 +12,7 @@ export const LOGIN_ERROR_TEXT: Readonly<Record<LoginError, string>> = {
   'insecure-server': "This server URL isn't allowed — use wss:// (or ws:// on a local network).",
 };
 
-/** For a sign-in right after the person was asked to open the mail. */
+/** The error of a sign-in right after the person was asked to open the mail. */
 export const verifiedSignInText = (error: LoginError): string =>
   error === 'email-unverified'
     ? 'Not verified yet — open the link in the email we sent, then try again.'

@@ -56,7 +56,7 @@ export function serverEndpointLabel(text: string): string {
 
 export const serverEndpointIsNonAscii = (text: string): boolean => hasUnusualCharacter(text.trim());
 
-/** None when both addresses lead to the same server. */
+/** Undefined if both addresses lead to the same server. */
 export function scannedServerChange(current: string, scanned: string): ServerChange | undefined {
   const origin = serverOrigin(current);
   if (origin !== undefined && origin === serverOrigin(scanned)) return undefined;

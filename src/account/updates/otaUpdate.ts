@@ -8,7 +8,7 @@ import type { OverTheAir } from '../../platform/ota';
 
 const CHECK_EVERY_MS = 60_000;
 const RETRY_MS = 5000;
-/** Somebody who comes back to the app may be about to do something. */
+/** No reload for this long after the person comes back to the app: they may be about to do something. */
 const SETTLE_MS = 2000;
 
 export interface OtaUpdateOptions {

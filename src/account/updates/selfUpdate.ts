@@ -39,7 +39,7 @@ interface SelfUpdateSnapshot {
   readonly waitingForNetwork: boolean;
 }
 
-/** What the screens draw and call. */
+/** The state of the update as screens show it, and the functions that they call. */
 export interface SelfUpdateControls extends SelfUpdateSnapshot {
   /** A check that the person asks for: it also finds a version they dismissed. */
   onCheck(): Promise<UpdateCheckResult>;

@@ -80,8 +80,7 @@ export function useLoginForm({ serverUrl, login, requestVerify, redeemLink, setS
     const problem = validateServerUrl(form.serverField);
     if (problem) return problem;
     const address = serverUrlOf(form.serverField)!;
-    // Only for a new address: a stored one stays in use, even if it was allowed where the app had another address
-    // itself.
+    // Only a new address is checked: one that is stored already stays in use.
     if (!isCallAllowed(parseUrl(address)!)) return BLOCKED_ADDRESS;
     const isDefault = address === DEFAULT_SERVER_URL;
     void setServerUrl(isDefault ? null : address);
@@ -167,7 +166,7 @@ export function useLoginForm({ serverUrl, login, requestVerify, redeemLink, setS
       if (isAtShownServer()) change({ mode });
     },
 
-    /** Back from the sign-up or reset screen. */
+    /** Returns from the sign-up or reset screen with what was typed there. */
     returnWith: (email: string, signUp = form.signUp) =>
       change({
         ...{ mode: 'login', email: email.trim(), password: '', signUp },

@@ -17,7 +17,7 @@ import { colors, iconSize, radius, space, touch, typeScale } from '../../ui/them
 
 type InputProps = TextInputProps & { ref?: Ref<TextInput> };
 
-/** A framed line to type in; `children` stand at its right end. */
+/** A framed text field; `children` stand at its right end. */
 export function AuthInput({ children, onFocus, onBlur, ...rest }: InputProps & { children?: ReactNode }) {
   const [focused, setFocused] = useState(false);
   return (

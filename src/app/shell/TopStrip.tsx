@@ -15,7 +15,7 @@ import { colors, space } from '../../ui/theme';
 interface TopStripProps {
   /** A sheet lies over the app. */
   readonly covered: boolean;
-  /** A sheet that lies over the profile alone can't dim this strip, so it dims itself. */
+  /** A sheet that lies over the profile alone doesn't reach this strip, which then dims itself. */
   readonly dimmed: boolean;
 }
 

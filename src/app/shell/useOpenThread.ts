@@ -7,7 +7,7 @@ import type { Friend, Group } from '../../vocabulary/people/people';
 
 export interface OpenThread {
   readonly dm?: Friend;
-  /** Whose secret chat is open. */
+  /** The friend whose secret chat is open. */
   readonly secret?: Friend;
   readonly group?: Group;
   readonly channel?: { readonly community: Community; readonly channel: Channel };

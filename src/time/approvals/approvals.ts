@@ -43,7 +43,7 @@ interface ApprovalsState {
   readonly armed: { readonly requestId: string; readonly intent: DecideIntent } | null;
   /** The focused request isn't in the approver's list, or no longer. */
   readonly gone: boolean;
-  /** Decisions can't be sent: by the time the connection is back, the request may have changed. */
+  /** Without a connection, decisions are disabled: by the time one could be sent, the request may have changed. */
   readonly offline: boolean;
 }
 
@@ -63,10 +63,7 @@ interface Focus {
   readonly state: 'looking' | 'found' | 'gone';
 }
 
-/**
- * The days of all requested leave; if one answer about absences can't cover them, the first ones are left out so that
- * it covers the focused request.
- */
+/** The days of all requested leave, or as many of them as one answer covers, with those of the focused request. */
 function daysOf(
   items: readonly TimeInboxItem[],
   focusedId: string | undefined,

@@ -96,7 +96,7 @@ function leaveRefusal({ scheduleFrom }: TimeSubject, context: TimeAbilityContext
   return span ? (overlapRefusal(span, context) ?? pricingRefusal(context)) : null;
 }
 
-/** Changes to others need the right and a higher rank than theirs; only the owner may change their own. */
+/** Changing others' leave or hours takes the right and a higher rank; only the owner may change their own. */
 const onOthers =
   (right: PermMask, refusal: string): Rule =>
   (actor, subject) => {

@@ -30,7 +30,7 @@ export const HOURS_NOT_CONFIRMED =
 const MAKE_UP_SEARCH_DAYS = 14;
 const MAX_MAKE_UP_SLOTS = 2;
 
-/** The days that a member can edit, from this Monday on; no more than one answer about changed days covers. */
+/** The days that a member can edit, from this Monday on; at most as many as one answer about changed days covers. */
 export function hoursEditWindow(today: CalendarDay, horizonDays = SCHEDULE_HORIZON_DEFAULT_DAYS) {
   const day = dayNumberFromCalendarDay(today);
   const monday = weekStartDayNumber(day);

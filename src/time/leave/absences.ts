@@ -1,4 +1,4 @@
-// Who is away, when, and how much of a department that makes.
+// Who is away and when, and how much of a department is away at once.
 import {
   type CalendarDay,
   compareDays,
@@ -74,7 +74,7 @@ function mostAtOnce(out: readonly OutEntry[], since: number): number {
   return Math.max(0, ...[...moments].map(awayAt));
 }
 
-/** Null when nobody else of the department is away then. */
+/** The day on which most of the member's department is away; null if no colleague is away then. */
 export function departmentCoverage(input: CoverageInput): DepartmentCoverage | null {
   const { subjectId, fromDay, toDay, departmentOf } = input;
   const department = departmentOf(subjectId);

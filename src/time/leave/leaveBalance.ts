@@ -1,4 +1,4 @@
-// How much leave there is, and how many days that comes to.
+// Computes balances of leave, and converts them into days.
 import { dayNumber, dayNumberFromCalendarDay } from '../../vocabulary/dates/calendar';
 import type { LeaveBalance, LeaveRequest, MemberSchedule } from '../records';
 

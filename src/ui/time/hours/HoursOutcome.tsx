@@ -7,7 +7,7 @@ import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
 import { HintLine } from '../kit/HintLine';
 
-/** What a change of hours comes to, and why it can't be sent yet. */
+/** The result of a change of hours, and why it can't be sent yet. */
 export function HoursOutcome({ shown }: { readonly shown: HoursEditorState }) {
   const { net, hasRealChange, longDay, shapeError, error } = shown;
   const faults = [
