@@ -12,19 +12,19 @@ export interface Holder<T> {
   current: T;
 }
 
-/** What the client keeps of the texts that were sent, by their nonces, until somebody says what became of them. */
+/** The client's record of each sent text, by nonce, until somebody says what became of it. */
 export interface KeptSends {
-  /** When a text was last written; undefined while it waits. */
+  /** When the text was last written to the socket; undefined while it waits in the outbox. */
   writtenAt(nonce: string): number | undefined;
-  /** It is stored, or the person has let go of it. */
+  /** Drops the text: the server has stored it, or the person discarded it. */
   settle(nonce: string): void;
-  /** It stays, and waits for the person. */
+  /** Keeps the text in the outbox as failed, for the person to retry or discard. */
   fail(nonce: string, reason: SendFailureReason): void;
-  /** It never arrived, and goes out again under its nonce. */
+  /** Queues a text again that never reached the server, under the same nonce. */
   sendAgain(nonce: string): void;
 }
 
-/** What the synchronisers need to know of the gateway client. */
+/** The part of the gateway client that synchronisers use. */
 export interface LiveClient {
   readonly isLive: boolean;
   readonly sends: KeptSends;
@@ -33,9 +33,9 @@ export interface LiveClient {
 }
 
 export interface GatewayChannel {
-  /** Gives an area its `send`, for the frames of its own table. There is no other way to the server. */
+  /** Gives a synchroniser its `send`, for the frames of its own table. There is no other way to the server. */
   readonly sender: <Table extends SentTable>(table: Table) => Send<Table>;
-  /** All that the areas may send. */
+  /** The tables of all synchronisers together. */
   readonly sentFrames: SentFrames;
   /** The signed-in user's id. */
   readonly selfIdRef: Holder<string | null>;
@@ -59,33 +59,37 @@ export interface GatewayAdapter {
   readonly stunServers: readonly IceServer[];
   onUpdateAvailable?(version: string): void;
   readonly outbox?: {
-    /** What was saved of this user on this server. What is saved of anybody else goes; saves count from now on. */
+    /**
+     * Reads the entries saved for this user on this server and deletes anybody else's. `save` does nothing before that.
+     */
     open(userId: string): Promise<readonly OutboxEntry[]>;
     save(entries: readonly OutboxEntry[]): void;
   };
   onOutboxDrop?(entries: readonly OutboxEntry[]): void;
-  /** What the person has just done waits for the connection. */
+  /** A change by the person has to wait for the connection. */
   onChangeKept?(): void;
-  /** What the person did earlier has waited for too long, or had to make room, and won't happen. */
+  /** A change by the person was dropped: it had waited too long, or the outbox was full. */
   onChangeLost?(): void;
-  /** The line broke under something that the person did, and that is not repeated: nobody knows whether it arrived. */
+  /**
+   * The connection broke before the server confirmed a change that must not be repeated: it may have arrived or not.
+   */
   onChangeInDoubt?(): void;
 }
 
 export type SignOutReason = 'auth-failed' | 'expired' | 'revoked';
 export type OnGatewayAuth = (self: SelfUser | null, reason?: SignOutReason) => void;
 
-/** What the connection reads of the synchronisers, always at the moment of use. */
+/** What the connection needs of the synchronisers; `createHub` supplies it. */
 export interface ConnectionSyncs {
-  /** The frame as it may be used; null when it can't be. A type that nobody knows stays as it came. */
+  /** The frame, checked; null when a needed field is missing or wrong. Frames of unknown types come back unchanged. */
   read(frame: Frame): Frame | null;
-  /** Hands a frame that was read to those who act on its type, in their order. */
+  /** Hands a checked frame to the synchronisers that handle its type, in their order. */
   offer(frame: Frame): void;
-  /** Puts the state of the account back to its beginnings. */
+  /** Forgets everything about the account. */
   reset(): void;
-  /** Given at each sign-in: the texts, and what else somebody settles, whose fate is open. */
+  /** Called at each sign-in with the texts, and other `kept` frames, that the server has not confirmed. */
   restoreOutbox(entries: readonly OutboxEntry[]): void;
   outboxDropped(entries: readonly OutboxEntry[]): void;
-  /** What the app can do, as fields of the hello. */
+  /** What the app supports, as fields of the hello frame. */
   hello(): object;
 }

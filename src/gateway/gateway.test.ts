@@ -14,7 +14,7 @@ import type { Device } from './doubles/device';
 import { createDevices, type Devices } from './doubles/devices';
 
 let practice: Practice;
-/** The one that runs at the moment; a test may stop it and start another in its place. */
+/** The practice server that runs now; a test may stop it and start another in its place. */
 let server: PracticeServer;
 let devices: Devices;
 
@@ -48,14 +48,14 @@ const talk = (device: Device, name: string) => device.chat({ kind: 'dm', id: idO
 const inClub = (device: Device, channel: string) =>
   device.chat({ kind: 'channel', id: channelOf(channel), communityId: club().id });
 
-/** Everything that the server has sent up to now has been handled. */
+/** Waits until the phone has handled every frame sent up to now: the answer to a search comes after them. */
 async function settle({ syncs }: Device) {
   const query = `settled ${Math.random()}`;
   void syncs.search.search(query);
   await until(() => syncs.search.query === query && syncs.search.status === 'done');
 }
 
-/** Takes one field, however deep, away or puts something else in its place. */
+/** Removes a random field of the frame, however deep, or puts something else in its place. */
 function spoil(frame: object, roll: (sides: number) => number): void {
   const places: [Record<string, unknown>, string][] = [];
   const gather = (value: object) => {
@@ -152,7 +152,7 @@ test('a long history is read page by page, and around a message found by searchi
   await until(() => general.messages.some((m) => m.id === hit?.messageId));
 });
 
-test('what is longer than a message can be is sent cut and opens in full', async () => {
+test('a text over the length limit arrives cut, and its full text can be fetched', async () => {
   const [ada, ben] = [await join('ada'), await join('ben')];
   const text = 'A very long story. '.repeat(200);
   talk(ada, 'ben').send(text);
@@ -163,7 +163,7 @@ test('what is longer than a message can be is sent cut and opens in full', async
   expect(await ben.syncs.longText.fetchFull(`dm:${idOf('ada')}`, id)).toBe(text);
 });
 
-test('events, commands and AI access reach whom they concern', async () => {
+test('joining an event, running a bot command and creating an AI token each get their answer', async () => {
   const ada = await join('ada');
   const communityId = club().id;
   const { events, commands, ai } = ada.syncs;
@@ -183,7 +183,7 @@ test('events, commands and AI access reach whom they concern', async () => {
 });
 
 describe('when the line fails', () => {
-  /** The same world again, at the same address. */
+  /** Starts another server with the same accounts and messages, on the same port. */
   const restart = async () => {
     const { port, world } = server;
     server = await startPracticeServer({ port, world });
@@ -232,7 +232,7 @@ describe('when the line fails', () => {
     expect(ada.account).toEqual(['in', 'in']);
   });
 
-  test('what is changed about messages as the line dies is changed all the same', async () => {
+  test('edits, deletions and reactions made as the connection dies reach the server after the reconnect', async () => {
     const ada = await join('ada');
     const chat = talk(ada, 'ben');
     const { history, unsent } = chat;
@@ -255,7 +255,7 @@ describe('when the line fails', () => {
     ['never heard', false],
     ['heard without an answer', true],
   ])(
-    'what is asked of people and communities as the line dies comes true, but nobody is asked twice: %s',
+    'what is asked of people and communities as the connection dies takes effect, but no friend request goes out twice: %s',
     async (_, isHeard) => {
       const { world } = practice;
       const emil = accountOf('emil');
@@ -284,7 +284,7 @@ describe('when the line fails', () => {
       if (isHeard) await until(() => emil.asked.has(idOf('ben')));
       server.dropSockets();
       await until(() => !device.isAuthed);
-      // Ben has declined by the time the line is back.
+      // Ben declines the friend request before the connection is back.
       emil.asked.delete(idOf('ben'));
       mischief.silent = false;
       for (const type of answers) mischief.swallow(type, 0);
@@ -296,7 +296,7 @@ describe('when the line fails', () => {
       const people = [friends, outgoing, blocked].map((list) => list.map(({ userId }) => userId));
       expect(people).toEqual([[idOf('ada')], [], []]);
       expect(evening()?.attendees).toContainEqual(expect.objectContaining({ userId: emil.id, rsvp: 'yes' }));
-      // The second time some of it is refused, which is no news.
+      // The server refuses some of the repeated frames; the person must not be told of that.
       expect([friendError, device.notices]).toEqual([null, [`in ${company.name}`]]);
     },
   );
@@ -331,7 +331,7 @@ test('a session that was revoked elsewhere leaves nothing of the account behind'
   const { people, groups, communities, conversations } = ada.syncs;
   expect([people.friends.length, groups.all.size, communities.all.size]).toEqual([0, 0, 0]);
   expect([conversations.list, ada.channel.selfIdRef.current]).toEqual([null, null]);
-  // It goes on as a phone without an account: connected, and silent.
+  // The phone stays connected without an account, and sends nothing.
   await ada.clock.advance(5000);
   talk(ada, 'ben').send('Still here?');
   await settle(tablet);

@@ -28,7 +28,7 @@ const dm = (fromUserId: string, ai = false) => ({
   },
 });
 
-test('without a connection nobody waits for one', async () => {
+test('without a client, awaitLive answers false at once', async () => {
   const { gateway } = setUp();
   expect([gateway.isLive(), await gateway.awaitLive(1000)]).toEqual([false, false]);
 });

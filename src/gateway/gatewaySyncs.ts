@@ -32,7 +32,7 @@ import type { GatewayBase } from './subsystem';
 
 type Supplied = keyof GatewayBase | 'send' | 'quietRef';
 
-/** Who is told of what happens, and the stores of the device. */
+/** The callbacks and device stores of all synchronisers, without what the gateway supplies itself. */
 export interface GatewaySyncOptions
   extends Omit<FriendSyncOptions, Supplied>,
     Omit<DmSyncOptions, Supplied | 'onReadElsewhere'>,
@@ -44,7 +44,7 @@ export interface GatewaySyncOptions
   readonly onDmReadElsewhere?: DmSyncOptions['onReadElsewhere'];
 }
 
-/** Makes what the app knows of the account's people and conversations. */
+/** Creates the gateway's own synchronisers; those of the subsystems join them in the hub. */
 export function createGatewaySyncs(
   channel: GatewayChannel,
   options: GatewaySyncOptions = {},
@@ -67,7 +67,10 @@ export function createGatewaySyncs(
   /** Friends whose AI may write without an alert. */
   const quietRef: Holder<ReadonlySet<string>> = { current: new Set() };
 
-  /** In the order in which they hear frames: the friends first, whose lists the others read. */
+  /**
+   * Frames reach the synchronisers in this order: `people` first, because the others read its friends and blocked
+   * people.
+   */
   const syncs = {
     people: friends,
     dms: createDmSync({
@@ -99,6 +102,8 @@ export function createGatewaySyncs(
   return { ...base, syncs, chat: (place: ChatPlace): Chat => createChat(threadsOf[place.kind], place) };
 }
 
-/** What a subsystem is made with: its `syncs` are to be read at the moment of use, or followed one by one. */
+/**
+ * What each subsystem is created with. Read the state in `syncs` when it is needed, or subscribe to one synchroniser.
+ */
 export type Gateway = ReturnType<typeof createGatewaySyncs>;
 export type GatewaySyncs = Gateway['syncs'];

@@ -9,16 +9,16 @@ import type { ApisOf, Synchronisers } from './subsystem';
 import type { Synchroniser } from './synchroniser';
 
 export interface Hub<Syncs extends Synchronisers> extends ConnectionSyncs {
-  /** Always the same object, whose members answer with the value of the moment. */
+  /** Always the same object; each member is a getter that gives the synchroniser's current api. */
   readonly apis: ApisOf<Syncs>;
-  /** Tells of changes in any area, once a frame. */
+  /** Calls the listener once per frame, however many synchronisers the frame changed. */
   subscribe(listener: () => void): () => void;
   dispose(): void;
 }
 
 interface Known {
   readonly read: Reader<object>;
-  /** Most synchronisers know a few types only: asking each about every frame would cost more than handling it. */
+  /** The synchronisers that handle this type. Asking every one about each frame would cost more than handling it. */
   readonly heardBy: (readonly [name: string, sync: Synchroniser<object>])[];
 }
 
@@ -53,7 +53,7 @@ export function createHub<Syncs extends Synchronisers>(synchronisers: Syncs): Hu
       const known = frames.get(frame.type);
       return ((known ? known.read(frame) : frame) ?? null) as Frame | null;
     },
-    // What fails in one area must not keep the others from their turn.
+    // A handler that throws must not keep the frame from the other synchronisers.
     offer(frame) {
       for (const [name, sync] of frames.get(frame.type)?.heardBy ?? []) {
         try {

@@ -1,4 +1,5 @@
-// Somebody answers, and thinks better of it. The first answer has arrived, but the line died before it could show.
+// A person answers a question and then changes their mind. The server has the first answer, but the connection broke
+// before it could say so.
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { aiOf, draftList, newRequest, setPermission, tell } from '../../practice-server/ai/aiRecords';
 import { dmKey, threadOf } from '../../practice-server/chats/chatRecords';
@@ -36,7 +37,7 @@ interface Question {
   ask(): void;
   isAsked(device: Device): unknown;
   answer(device: Device, yes: boolean): void;
-  /** True or false as it was answered at the server, undefined before. */
+  /** The answer that the server has; undefined while it has none. */
   outcome(): boolean | undefined;
 }
 
@@ -92,37 +93,40 @@ test.each([
   ['a friend’s AI', true, false, undefined, 'restarts'],
   ['a friend request', true, false, undefined, 'restarts'],
   ['a friend request', false, false, REQUEST_GONE, 'restarts'],
-] as const)('%s, first answered %s, ends as %s and is told of: %s %s', async (...row) => {
-  const [about, first, outcome, told, restarts] = row;
-  const question: Question = questions[about];
-  const { mischief } = practice.server;
-  const kept = devices.signIn('ada');
-  let device = devices.start(kept);
-  await devices.until(() => device.isAuthed && device.syncs.ai.aiPermissions);
-  question.ask();
-  await devices.until(() => question.isAsked(device));
-  const lost = [...question.lost, 'pong'];
-  for (const type of lost) mischief.swallow(type, Number.POSITIVE_INFINITY);
-  question.answer(device, first);
-  await devices.until(() => question.outcome() === first);
-  mischief.silent = true;
-  // Nothing seems to happen, and so they press again.
-  for (const _ of ['first', 'second']) question.answer(device, !first);
-  for (const type of lost) mischief.swallow(type, 0);
-  practice.server.dropSockets();
-  await devices.until(() => !device.isAuthed);
-  if (restarts) {
-    device.end();
-    device = devices.start(kept);
-  }
-  mischief.silent = false;
-  await device.clock.advance(1000);
-  await devices.until(() => device.isAuthed && question.outcome() === outcome);
-  if (told) await devices.until(() => device.notices.length > 0);
-  expect(device.notices).toEqual(told ? [told] : []);
-});
+] as const)(
+  '%s, first answered %s and then the opposite, ends as %s with the notice: %s %s',
+  async (...row) => {
+    const [about, first, outcome, told, restarts] = row;
+    const question: Question = questions[about];
+    const { mischief } = practice.server;
+    const kept = devices.signIn('ada');
+    let device = devices.start(kept);
+    await devices.until(() => device.isAuthed && device.syncs.ai.aiPermissions);
+    question.ask();
+    await devices.until(() => question.isAsked(device));
+    const lost = [...question.lost, 'pong'];
+    for (const type of lost) mischief.swallow(type, Number.POSITIVE_INFINITY);
+    question.answer(device, first);
+    await devices.until(() => question.outcome() === first);
+    mischief.silent = true;
+    // Nothing seems to happen, and so they press again.
+    for (const _ of ['first', 'second']) question.answer(device, !first);
+    for (const type of lost) mischief.swallow(type, 0);
+    practice.server.dropSockets();
+    await devices.until(() => !device.isAuthed);
+    if (restarts) {
+      device.end();
+      device = devices.start(kept);
+    }
+    mischief.silent = false;
+    await device.clock.advance(1000);
+    await devices.until(() => device.isAuthed && question.outcome() === outcome);
+    if (told) await devices.until(() => device.notices.length > 0);
+    expect(device.notices).toEqual(told ? [told] : []);
+  },
+);
 
-test('what another device has shut out stays out, and the person hears so', async () => {
+test('a friend’s AI that another device has declined stays declined, and the person is told so', async () => {
   const question = questions['a friend’s AI'];
   const device = devices.start(devices.signIn('ada'));
   await devices.until(() => device.isAuthed && device.syncs.ai.aiPermissions);

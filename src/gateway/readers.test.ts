@@ -13,7 +13,7 @@ const { read: readFrame } = createHub(
 const person = { userId: 'ann', username: 'Ann#0001', displayName: 'Ann' };
 const message = { id: 'm', ts: 1, fromUserId: 'ann', toUserId: 'me', body: 'Hi' };
 
-test('what is sound stays the very same object, and so does what only a newer app knows', () => {
+test('a valid frame stays the very same object, and so does one of an unknown type', () => {
   const sound = { type: 'dm', message: { ...message, reactions: [], newField: 1 } };
   const unknown = { type: 'from-the-future', message: 5 };
   expect([readFrame(sound), readFrame(unknown)].map((read, at) => read === [sound, unknown][at])).toEqual([
@@ -69,7 +69,7 @@ test('a time or day that no calendar can show never reaches a screen', () => {
   });
 });
 
-test('a picture under a retention that only a newer app knows stays behind when it is forwarded', async () => {
+test('a picture with a retention that this version doesn’t know is left out when its message is forwarded', async () => {
   const attachments = [{ mediaId: 'p', kind: 'image', retention: '7d' }];
   const frame = readFrame({ type: 'dm', message: { ...message, attachments } });
   const load = async () => ({ outcome: 'ready', item: 'picture' }) as const;
@@ -83,6 +83,6 @@ test.each([
   { type: 'dm', message: { ...message, ts: '1' } },
   { type: 'dm-edited', messageId: 'm', editedAt: 1 },
   { type: 'auth-ok', self: {} },
-])('without what it needs, nothing is made of %o', (frame) => {
+])('a frame without a field that it needs is refused: %o', (frame) => {
   expect(readFrame(frame)).toBeNull();
 });

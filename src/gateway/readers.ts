@@ -1,5 +1,5 @@
-// What the server sends is read once, at the door, by readers put together from these. A reader gives the
-// value as the app may use it: the very same one where nothing was wrong with it.
+// Readers check the server's frames once, as they arrive. A reader gives the value as the app may use it: the very same
+// object where nothing was wrong with it.
 
 import { type CalendarDay, isCalendarDay } from '../vocabulary/dates/calendar';
 import { isValidTimeZone } from '../vocabulary/dates/zones';
@@ -8,7 +8,7 @@ import { oneLine } from '../vocabulary/text';
 const FIRST_TIME = Date.UTC(1000, 0, 1);
 const LAST_TIME = Date.UTC(9999, 0, 1);
 
-/** Undefined for what can't be used. */
+/** Gives undefined for a value that can't be used. */
 export type Reader<T> = (value: unknown) => T | undefined;
 
 export type ReadBy<R> = R extends Reader<infer T> ? T : never;
@@ -20,7 +20,7 @@ export interface Maybe<T> {
 
 type Shape = Readonly<Record<string, Reader<unknown> | Maybe<unknown>>>;
 
-/** What an object of this shape holds. */
+/** The type of what `fields` reads by this shape. */
 export type Read<S extends Shape> = {
   readonly [K in keyof S as S[K] extends Maybe<unknown> ? never : K]: S[K] extends Reader<infer T>
     ? T
@@ -43,7 +43,7 @@ const isFields = (value: unknown): value is Fields =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 
 export const text: Reader<string> = (value) => (typeof value === 'string' ? value : undefined);
-/** A name or a title. */
+/** A name or a title: line breaks in it become spaces. */
 export const line: Reader<string> = (value) => (typeof value === 'string' ? oneLine(value) : undefined);
 export const number: Reader<number> = (value) => (Number.isFinite(value) ? (value as number) : undefined);
 /** A moment in a year of four digits. Any other could not be drawn as a date, and a screen would fail over it. */
@@ -54,9 +54,9 @@ export const day: Reader<CalendarDay> = (value) =>
 export const zone: Reader<string> = (value) =>
   typeof value === 'string' && isValidTimeZone(value) ? value : undefined;
 export const truth: Reader<boolean> = (value) => (typeof value === 'boolean' ? value : undefined);
-/** On only when it is exactly true. */
+/** True only for exactly `true`; anything else, a missing field too, counts as false. */
 export const flag: Reader<boolean> = (value) => value === true;
-/** For records that only the server and the screens know. */
+/** For records whose fields only the server and the screens know. */
 export const anyFields: Reader<Fields> = (value) => (isFields(value) ? value : undefined);
 export const anything: Reader<unknown> = (value) => value;
 
@@ -67,7 +67,7 @@ export const oneOf =
 
 export const maybe = <T>(reader: Reader<T>): Maybe<T> => ({ maybe: reader });
 
-/** A neutral value stands in for what is missing. */
+/** Gives `fallback` for a value that is missing or can't be used. */
 export const or =
   <T>(reader: Reader<T>, fallback: NoInfer<T>): Reader<T> =>
   (value) =>
@@ -81,12 +81,12 @@ export const either =
   (value) =>
     first(value) ?? second(value);
 
-/** One odd entry doesn't take the others with it. */
+/** Leaves out the entries that can't be used. */
 export const list =
   <T>(reader: Reader<T>): Reader<readonly T[]> =>
   (value) => {
     if (!Array.isArray(value)) return undefined;
-    // As a rule nothing is wrong with it, and nothing has to be built.
+    // Nearly always every entry is valid, and the same array can be given back.
     let sound = 0;
     while (sound < value.length && reader(value[sound]) === value[sound]) sound++;
     if (sound === value.length) return value;
@@ -134,6 +134,6 @@ export function fields<S extends Shape>(shape: S): Reader<Read<S>> {
   };
 }
 
-/** The same for a type that is known by name. */
+/** Like `fields`, for a named type: the compiler checks that no field is forgotten. */
 export const record = <T extends object>(shape: ShapeOf<T>): Reader<T> =>
   fields(shape as unknown as Shape) as unknown as Reader<T>;

@@ -2,40 +2,43 @@ import type { Readable } from '../state/store';
 import type { Frame, OutboxEntry } from './contracts';
 import type { ReadBy, Reader } from './readers';
 
-/** How the frames of each type are read. Whoever hears the same type shares its one reader. */
+/** One reader for each frame type, shared by all synchronisers that handle the type. */
 export type FrameReaders = Readonly<Record<string, Reader<object>>>;
 
 /** The client-side state of one feature area, fed by the server's frames. */
 export interface Synchroniser<Api extends object> extends Readable<Api> {
   /** State and actions for the screens: a new object exactly when something shown has changed. */
   readonly api: Api;
-  /** The readers of the frames that it acts on, and of no others. */
+  /** The readers of the frame types that this synchroniser handles, and of no others. */
   readonly frames: FrameReaders;
-  /** Takes frames that were read. */
+  /** Takes a frame that its reader has checked. */
   handle(frame: Frame): void;
-  /** Puts the state of the account back to its beginnings. */
+  /** Forgets everything about the account. */
   reset(): void;
   /** Ends timers and registrations for good. */
   dispose(): void;
-  /** What the app can do by it, as fields of each hello. */
+  /** What the app supports thanks to this synchroniser, as fields of the hello frame. */
   hello?(): object;
-  /** Takes in the texts, and what else it settles, that were sent maybe before the app started. */
+  /**
+   * Called at each sign-in with the texts, and other `kept` frames, that the server has not confirmed. Some may be from
+   * before the app started.
+   */
   restoreOutbox?(entries: readonly OutboxEntry[]): void;
-  /** Marks sends as failed that will never go out. */
+  /** Marks texts as failed that will no longer be sent automatically. */
   outboxDropped?(entries: readonly OutboxEntry[]): void;
 }
 
-/** What is done with the frames of each type. */
+/** One handler for each frame type, called with the frame as it was read. */
 export type Handlers<Frames extends FrameReaders> = {
   readonly [Type in keyof Frames]?: (frame: ReadBy<Frames[Type]>) => void;
 };
 
 interface SynchroniserParts<Api extends object, Frames extends FrameReaders> {
   readonly api: Readable<Api>;
-  /** Readers for at least what is handled. */
+  /** Has a reader for each type in `handlers`; others are ignored. */
   readonly frames: Frames;
   readonly handlers: Handlers<Frames>;
-  /** Frames of these types may also be for somebody else. */
+  /** False for a frame of a handled type that is meant for another synchroniser. */
   readonly isMeant?: (frame: Frame) => boolean;
   readonly hello?: () => object;
   readonly reset: () => void;

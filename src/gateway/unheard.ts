@@ -1,8 +1,8 @@
-// What the person has changed and the server is not known to have: the outbox holds it, over a new start of the app, too.
-// Whoever shows or keeps what the server's lists say lays this over them, for a list may be from before the change.
+// Changes by the person that the server is not known to have yet. The outbox holds them, even when the app restarts.
+// Code that shows or keeps the server's lists applies these changes to them, for a list may be from before the change.
 //
-// A change is in here until the server has answered a ping that followed it. As it answers in turn, what it says of the
-// change has come by then, be it a new list or a refusal, and holds from there on.
+// A change stays in here until the server has answered a later ping. The server answers in order, so by then its reply
+// to the change, a new list or a refusal, has come, and counts from there on.
 import { createStore } from '../state/store';
 import type { aiSends } from './ai/sends';
 import type { conversationSends, dmSends, groupSends } from './chats/sends';
@@ -29,7 +29,7 @@ export function createUnheard() {
     of: <Type extends keyof Changes & string>(type: Type) =>
       store.get().filter((frame) => frame.type === type) as unknown as readonly SentBy<Changes, Type>[],
     subscribe: store.subscribe,
-    /** For the outbox. */
+    /** Called by the outbox alone. */
     set: store.set,
   };
 }

@@ -6,7 +6,7 @@ import { createStore } from './store';
 
 const picture = () => new Promise((done) => requestAnimationFrame(done));
 
-test('what arrives between two pictures is drawn once, and what the person does at once', async () => {
+test('changes that arrive between two repaints are drawn once, those by the person at once', async () => {
   const store = createStore(0);
   const drawn: number[] = [];
   const { unmount } = await renderHook(() => drawn.push(useStore(store)));
@@ -26,7 +26,7 @@ test('what arrives between two pictures is drawn once, and what the person does 
   expect(drawn).toEqual([0, 3, 4]);
 });
 
-test('what arrives while a press is on its way is drawn after it', async () => {
+test('changes that arrive while a button is being pressed are drawn after the press', async () => {
   const store = createStore(0);
   const { result } = await renderHook(() => useStore(store));
   window.dispatchEvent(new PointerEvent('pointerdown'));

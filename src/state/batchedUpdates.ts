@@ -1,6 +1,6 @@
-// What arrives in one go is drawn in one go: screens are told of it just before the next picture, however many
-// frames came until then. All others hear at once, and so do screens of what the person does. A press that is on its
-// way comes first, and finds what it was meant for.
+// Changes that come from outside are drawn together: screens hear of them just before the next repaint, however many
+// frames came until then. Other listeners hear at once, and so do screens of what the person does. While a button is
+// being pressed, screens wait, so that the press meets what it was meant for.
 import { beforeNextPicture } from '../platform/nextPicture';
 import { isPressing, notePresses } from '../platform/presses';
 
@@ -20,7 +20,7 @@ function tellScreens(): void {
   for (const tell of told) tell();
 }
 
-/** Runs what handles something that came from outside. */
+/** Runs the handler of something that came from outside, such as a frame. */
 export function arrival<T>(work: () => T): T {
   const before = isArriving;
   isArriving = true;
@@ -33,7 +33,7 @@ export function arrival<T>(work: () => T): T {
 
 const forScreens = new WeakMap<Subscribe, Subscribe>();
 
-/** The same subscription for a screen; one and the same function each time. */
+/** A store's `subscribe` for use by screens; the same function each time. */
 export function oncePerPicture(subscribe: Subscribe): Subscribe {
   let own = forScreens.get(subscribe);
   if (!own) {

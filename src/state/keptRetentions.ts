@@ -17,7 +17,7 @@ function parse(stored: string | null): Retentions {
   );
 }
 
-/** How long the server is to keep media, by the id of the person or of the item that this was chosen for. */
+/** How long the server is to keep media, by the id of the person or item that this was chosen for. */
 export const keepRetentions = (secureStore: SecureStore, key: string): KeptValue<Retentions> =>
   new KeptValue(createStore<Retentions>(new Map()), createStoreCell(secureStore, key), {
     parse,

@@ -25,7 +25,7 @@ test('a change made before the stored value was read loses none of it', async ()
   expect(await onDisk()).toEqual({ ...stored, autoDownloadApk: false });
 });
 
-test('what could not be read is not written over', async () => {
+test('a stored value that could not be read is not overwritten', async () => {
   const { secureStore, store, kept, onDisk } = setUp(JSON.stringify(stored));
   secureStore.broken = true;
   expect(await kept.load()).toEqual(DEFAULT_PREFS);

@@ -12,7 +12,7 @@ interface Text<T> {
  * made before the stored value was read are made again on top of it, so that nothing stored is lost to them.
  */
 export class KeptValue<T> {
-  /** Null once the stored value is known. */
+  /** The changes made before the stored value was read; null afterwards. */
   private early: ((value: T) => T)[] | null = [];
 
   constructor(
@@ -36,7 +36,7 @@ export class KeptValue<T> {
     this.early?.push(step);
     this.store.set(step(this.store.get()));
     void this.cell.inTurn(async ({ read, write }) => {
-      // What can't be read must not be written over either; the next change tries again.
+      // A stored value that can't be read must not be overwritten; the next change tries again.
       if (await this.learn(read)) await write(this.text.serialize(this.store.get()));
     });
   }

@@ -6,7 +6,7 @@ interface LateState<T> {
 }
 
 export interface LateCode<T> extends Pick<Store<LateState<T>>, 'get' | 'subscribe'> {
-  /** Resolves when the code is there, or known not to come. */
+  /** Resolves when the code is there, or has failed to load. */
   load(): Promise<void>;
 }
 

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { LiveMap } from './live';
 import { Signal } from './signal';
 
-test('what was read of a map stays so through changes that nobody reads in between', () => {
+test('a snapshot of a map keeps its content, however often the map changes', () => {
   const map = new LiveMap<string, number>(new Signal());
   map.set('a', 1);
   map.set('b', 1);

@@ -1,5 +1,5 @@
-// What many frames change and many screens read. It changes in place as long as nobody has looked; what a
-// reader was given stays as it was.
+// Maps that many frames change and many screens read. They change in place as long as nobody has read them; a snapshot
+// that was handed out never changes.
 import type { Signal } from './signal';
 
 export class LiveMap<K, V> {
@@ -50,7 +50,7 @@ export class LiveMap<K, V> {
     if (this.map.size > 0) this.replace(new Map());
   }
 
-  /** Takes over a whole new content; the same object that was read changes nothing. */
+  /** Replaces the whole content; the current snapshot changes nothing. */
   replace(next: ReadonlyMap<K, V>): void {
     if (next === this.map) return;
     this.map = new Map(next);
@@ -79,7 +79,7 @@ export class LiveMaps<K, I, V> extends LiveMap<K, ReadonlyMap<I, V>> {
     return super.snapshot;
   }
 
-  /** One of the inner maps for readers. */
+  /** One of the inner maps for readers; like a snapshot, it never changes. */
   look(key: K): ReadonlyMap<I, V> | undefined {
     const held = this.get(key);
     this.unread.delete(held);

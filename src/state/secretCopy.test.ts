@@ -12,7 +12,7 @@ function setUp() {
     set: (key, text) => kept.set(key, text).has(key),
     delete: (key) => void kept.delete(key),
   };
-  /** The app begins anew. What it waited for has ended with it. */
+  /** Starts the app anew: the timers of the last run are gone. */
   const start = () => {
     const clock = createFakeClock();
     return { clock, ...createSecretCopy(board, clock, store) };
@@ -68,7 +68,7 @@ test('an empty clipboard is looked at four times more, as it may only be waking 
   expect([board.listeners, clock.pending]).toEqual([0, 0]);
 });
 
-test('who copies hears that nothing was copied, or that it will stay', async () => {
+test('copying a secret fails when nothing was copied, and tells when the copy will stay', async () => {
   const { board, clock, copy } = setUp();
   board.mayRead = false;
   const { willBeCleared } = await copy('secret');

@@ -7,11 +7,14 @@ import { jsonObject } from '../vocabulary/jsonObject';
 
 export const SECRET_COPY_MS = 60_000;
 const KEY = 'rozerivu.copiedSecret';
-/** A phone that has just been woken may find nothing at first. */
+/** How often an empty clipboard is read again: a phone that has just woken may find it empty at first. */
 const EMPTY_READS = 4;
 const READ_AGAIN_MS = 500;
 
-/** By which a copy is known again, also after the app has ended: the secret itself is kept nowhere. */
+/**
+ * Recognises a copied secret on the clipboard, even after a restart of the app. The secret itself is kept nowhere, only
+ * its salted hash.
+ */
 interface CopyMark {
   readonly until: number;
   readonly salt: string;
@@ -29,7 +32,7 @@ function readMark(stored: string | null): CopyMark | null {
 }
 
 export interface CopiedSecret {
-  /** False where the app may not look at the clipboard later: it never clears what it doesn't know. */
+  /** False where the app can't read the clipboard later: it never clears a text that it doesn't recognise. */
   readonly willBeCleared: Promise<boolean>;
 }
 
@@ -59,7 +62,7 @@ export function createSecretCopy(board: Clipboard, clock: Clock, store: PlainSto
     store.set(KEY, JSON.stringify(mark));
     emptyReads = 0;
     checkIn(Math.max(0, mark.until - clock.now()));
-    // Timers sleep while the phone does.
+    // Timers stand still while the phone sleeps.
     stopListening ??= board.onReturn(() => {
       if (pending && clock.now() >= pending.until) void clear();
     });
@@ -80,7 +83,7 @@ export function createSecretCopy(board: Clipboard, clock: Clock, store: PlainSto
       if (digestOf(due.salt, found) === due.digest) await board.setText('');
       if (pending === due) finish();
     } catch {
-      // Another window is in front; the next return tries again.
+      // The clipboard can't be read while another window is in front; the next return to the app tries again.
     } finally {
       isReading = false;
     }
@@ -98,7 +101,7 @@ export function createSecretCopy(board: Clipboard, clock: Clock, store: PlainSto
       const salt = randomUuid();
       const mark = { until: clock.now() + SECRET_COPY_MS, salt, digest: digestOf(salt, text) };
       const before = pending;
-      // First, as the app may end at any moment.
+      // Noted before the secret is copied, as the app may end at any moment.
       clearLater(mark);
       try {
         await board.setText(text, { sensitive: true });

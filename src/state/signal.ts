@@ -1,6 +1,7 @@
-// How everybody hears of changes. A burst of frames costs only what it changes: whoever listens is told once a
-// frame, after the last change of it, and what screens read is put together when one of them reads it. That is
-// why the stores are our own: those of a library tell of each change at once, and build a whole new value for it.
+// How listeners hear of changes. Each is called once per frame, after the last change that the frame made, and what
+// screens read is put together only when one of them reads it: a burst of frames costs no more than what it changes.
+// That is why the stores are our own: those of a library tell of each change at once, and build a whole new value for
+// it.
 
 type Listener = () => void;
 
@@ -21,7 +22,7 @@ function announce(): void {
   for (const subscriptions of due) {
     for (const subscription of [...subscriptions]) {
       const { tell } = subscription;
-      // One listener may watch several signals, and one that was told before may have sent this one away.
+      // One listener may watch several signals, and one that was called before may have ended this subscription.
       if (told.has(tell) || !subscriptions.has(subscription)) continue;
       told.add(tell);
       try {
@@ -34,7 +35,7 @@ function announce(): void {
   if (failure) throw failure.error;
 }
 
-/** Runs `work` and tells each listener once afterwards, however much it changed. */
+/** Runs `work` and calls each listener once afterwards, however much has changed. */
 export function batch<T>(work: () => T): T {
   openBatches++;
   try {
@@ -48,11 +49,11 @@ export function batch<T>(work: () => T): T {
 export interface Source {
   /** Rises with every change. */
   readonly version: number;
-  /** Gives back the way out. */
+  /** Returns the function that ends the subscription. */
   subscribe(listener: Listener): () => void;
 }
 
-/** Tells who listens that something has changed. */
+/** Calls its listeners when something has changed; it holds no value itself. */
 export class Signal implements Source {
   private readonly subscriptions = new Set<Subscription>();
   version = 0;

@@ -1,10 +1,13 @@
 import { Signal, type Source } from './signal';
 
-/** What everybody reads who shows or follows something, a component by `useStore`. */
+/** A value that can be read and watched; components do both with `useStore`. */
 export interface Readable<T> {
   /** The very same value until something has really changed. */
   get(): T;
-  /** The listener runs after each change, or once after a batch of them; gives back the way out. */
+  /**
+   * The listener runs after each change, or once after a batch of them. Returns the function that ends the
+   * subscription.
+   */
   subscribe(listener: () => void): () => void;
 }
 
@@ -34,8 +37,8 @@ export function createStore<T>(first: T, same: (a: T, b: T) => boolean = Object.
 }
 
 /**
- * The record with some fields changed. What is the very same as before changes nothing, nor does what a frame left
- * out: without any news it is the record itself.
+ * The record with some fields changed. Fields that are undefined, or the very same as before, change nothing: without
+ * any other, the result is the record itself.
  */
 export function patched<T extends object>(held: T, fields: Partial<T>): T {
   let next: T | null = null;
@@ -48,7 +51,7 @@ export function patched<T extends object>(held: T, fields: Partial<T>): T {
   return next ?? held;
 }
 
-/** The same for the record that a store holds. */
+/** Changes fields of the record in a store, by the rules of `patched`. */
 export function patch<T extends object>(store: Pick<Store<T>, 'get' | 'set'>, fields: Partial<T>): void {
   const held = store.get();
   const next = patched(held, fields);
@@ -57,7 +60,7 @@ export function patch<T extends object>(store: Pick<Store<T>, 'get' | 'set'>, fi
 
 type Joined<P> = P extends readonly [() => infer F, ...infer Rest] ? F & Joined<Rest> : object;
 
-/** Actions and fields as one object for the screens. It is put together when somebody reads it. */
+/** Actions and fields as one object for the screens, put together when somebody reads it after a change. */
 export function apiOf<A extends object, P extends readonly (() => object)[]>(
   source: Source,
   actions: A,
@@ -68,7 +71,8 @@ export function apiOf<A extends object, P extends readonly (() => object)[]>(
   return {
     get() {
       if (builtAt === source.version) return built as A & Joined<P>;
-      // Copied whole and written over: an object of so many fields joined anew takes a hundred times as long.
+      // The last object is copied and written over: building one with so many fields from its parts takes a hundred
+      // times as long.
       built = { ...built };
       for (const read of fields) Object.assign(built, read());
       builtAt = source.version;

@@ -1,6 +1,6 @@
 import type { SecureStore } from '../platform/secureStore';
 
-/** The secure store gave no answer; what it holds may still be there. */
+/** The secure store could not be read; the value may still be there. */
 export const UNREADABLE = Symbol('unreadable');
 
 /** Null when nothing is stored. */
@@ -13,9 +13,12 @@ export interface CellSteps {
   delete(): Promise<boolean>;
 }
 
-/** One key of the secure store. Whatever is asked of it happens in the order of asking. */
+/** One key of the secure store. Its operations run in the order in which they were called. */
 export interface StoreCell extends CellSteps {
-  /** Runs several steps as one; use only the steps given, since the cell's own wait for the end of this. */
+  /**
+   * Runs several steps as one operation. `work` must only use the steps that it is given: the cell's own methods wait
+   * until `work` has ended.
+   */
   inTurn<T>(work: (steps: CellSteps) => Promise<T>): Promise<T>;
 }
 

@@ -1,6 +1,6 @@
 type Subscribe = (listener: () => void) => () => void;
 
-/** Hears of changes in several places as if they were one. */
+/** Subscribes to several sources at once. */
 export const subscribeToAll =
   (...sources: readonly { readonly subscribe: Subscribe }[]): Subscribe =>
   (listener) => {

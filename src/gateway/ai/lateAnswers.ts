@@ -1,5 +1,6 @@
-// Of two answers to one question the last one counts. But the first may have arrived unnoticed as the line broke: then
-// the last one is carried out in the form that fits by now, or the person is told.
+// When a person answers the same question twice, the last answer counts. The first may have arrived unnoticed as the
+// connection broke: then the last one is sent again in the form that fits by now, or the person is told that it came
+// too late.
 import type { SentBy } from '../line/sentFrames';
 import type { Unheard } from '../unheard';
 import type { AiDraft, AiPermission } from './records';
@@ -15,11 +16,11 @@ export type Decision = SentBy<typeof aiSends, 'ai-permission-set'>;
 const DRAFT_ANSWERS = ['ai-draft-send', 'ai-draft-discard'] as const;
 export type DraftAnswer = (typeof DRAFT_ANSWERS)[number];
 
-/** What the person has last decided about a friend's AI, as long as the server isn't known to have heard it. */
+/** The person's last decision about a friend's AI, as long as the server isn't known to have it. */
 export const decisionOn = (unheard: Unheard['of'], friendId: string): Decision | undefined =>
   unheard('ai-permission-set').find(({ fromUserId }) => fromUserId === friendId);
 
-/** The same of a draft. */
+/** The person's last answer about a draft, as long as the server isn't known to have it. */
 export const answerTo = (unheard: Unheard['of'], id: string): DraftAnswer | undefined =>
   DRAFT_ANSWERS.find((answer) => unheard(answer).some(({ draftId }) => draftId === id));
 
@@ -30,7 +31,9 @@ interface LateAnswersOptions {
 }
 
 export function createLateAnswers({ unheard, decide, tell }: LateAnswersOptions) {
-  /** The friends and drafts about which the person has thought better before the first answer was heard. */
+  /**
+   * The friends and drafts about which the person changed their mind before the server had confirmed the first answer.
+   */
   const reconsidered = new Set<string>();
 
   function note<T>(id: string, first: T | undefined, last: T): void {
@@ -39,14 +42,14 @@ export function createLateAnswers({ unheard, decide, tell }: LateAnswersOptions)
   }
 
   return {
-    /** To be called before the answer is sent, as is the next. */
+    /** Like `onDraftAnswer`, to be called before the answer is sent. */
     onDecision: ({ fromUserId, allow }: Decision) =>
       note(fromUserId, decisionOn(unheard.of, fromUserId)?.allow, allow),
     onDraftAnswer: (draftId: string, answer: DraftAnswer) =>
       note(draftId, answerTo(unheard.of, draftId), answer),
     onDraftRefused: (draftId: string) => void reconsidered.delete(draftId),
 
-    /** `isFirst`: nothing that waited for this connection has arrived yet. */
+    /** `isFirst`: the connection's first list, made before the answers that waited for it arrived. */
     onDrafts(drafts: readonly AiDraft[], isFirst: boolean) {
       const listed = new Set(drafts.map(({ id }) => id));
       for (const id of reconsidered) {
@@ -60,11 +63,12 @@ export function createLateAnswers({ unheard, decide, tell }: LateAnswersOptions)
       for (const decision of unheard.of('ai-permission-set')) {
         const { fromUserId, allow, expect, expectAt } = decision;
         const now = permissions.find((permission) => permission.fromUserId === fromUserId);
-        // Gone with the friendship, or asked anew, or as it was when the person decided.
+        // Nothing to correct: the permission went with the friendship, was asked for anew, or is as it was when the
+        // person decided.
         if (!now || now.state === 'pending') continue;
         const version = aiPermissionVersion(now);
         if ((now.state === 'allowed') === allow || (now.state === expect && version === expectAt)) continue;
-        // What another device has shut out stays out.
+        // An AI that another device has turned off stays off.
         if (allow && !reconsidered.has(fromUserId)) tell(AI_TURNED_OFF_BEFORE);
         else decide({ ...decision, expect: now.state, expectAt: version });
       }

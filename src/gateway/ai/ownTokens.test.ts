@@ -39,7 +39,7 @@ async function withToken() {
   return { phone, held: () => aiOf(practice.world.accounts.get(practice.userId('ada'))!).tokens, id };
 }
 
-/** The person taps one switch. */
+/** The person changes a setting of the first token on this device. */
 function change({ syncs: { ai } }: Device, edit: (settings: AiTokenSettings) => Partial<AiTokenSettings>) {
   const base = ai.aiSettingsBase(ai.aiTokens![0]!);
   ai.updateAiToken(ai.aiTokens![0]!.id, { ...base, ...edit(base) });
@@ -85,13 +85,13 @@ test('what one device has just changed can be taken back on another one at once'
   await until(() => isSettled(phone) && laptop.syncs.ai.aiTokens?.[0]?.askFirst);
   change(laptop, () => ({ askFirst: false }));
   await until(() => isSettled(laptop) && phone.syncs.ai.aiTokens?.[0]?.askFirst === false);
-  // What the phone might still say against it would come before this.
+  // If the phone sent a correction, that would arrive before this change.
   change(phone, ({ caps }) => ({ caps: caps & ~AI_CAP.POST }));
   await until(() => isSettled(phone));
   expect(held()).toMatchObject([{ askFirst: false, caps: AI_CAP_ALL & ~AI_CAP.POST }]);
 });
 
-test('a change stays the start of the next one, however long the server takes', async () => {
+test('the next change builds on one that the server has not confirmed, however long that takes', async () => {
   const { phone, held } = await withToken();
   const { mischief } = practice.server.hub;
   mischief.swallow('ai-token-list', 9);
@@ -102,7 +102,7 @@ test('a change stays the start of the next one, however long the server takes', 
   await until(() => held()[0]?.caps === (AI_CAP_ALL & ~AI_CAP.POST & ~AI_CAP.SET_STATUS));
 });
 
-test('a revocation that got lost with the line and the app is carried out days later', async () => {
+test('a revocation that was lost with the connection and the app is carried out days later', async () => {
   const kept = devices.signIn('ada');
   const { held, id } = await withToken();
   const phone = await open(kept);

@@ -10,11 +10,11 @@ import { aiTokenSettingsOf, sameSettings, type TokenEdit, withEdits } from './to
 
 const AI_CREATE_TIMEOUT_MS = 8000;
 /**
- * For so long after a change was taken, a list without it comes from a device that had not heard of it. Later, the
- * person has thought better of it there.
+ * Within this time after the server took a change, a list without it means that another device, which had not heard of
+ * the change, wrote over it. Later, it means that the person has taken the change back there.
  */
 const FRESH_MS = 1000;
-/** Two devices that insist on opposite things give up. */
+/** How often a change is repaired, lest two devices insist on opposite settings for ever. */
 const MAX_MENDS = 5;
 
 type EditsByToken = ReadonlyMap<string, readonly TokenEdit[]>;
@@ -22,15 +22,15 @@ type TokenIds = ReadonlySet<string>;
 
 export interface TokenState {
   readonly aiTokens: readonly AiToken[] | null;
-  /** The list came on this connection. An older one may be wrong by now, and nothing may start from it. */
+  /** Whether the list came on this connection. No change may start from an older one, which may be out of date. */
   readonly aiTokensFresh: boolean;
   readonly aiTokenCreating: boolean;
   readonly aiTokenReveal: AiTokenReveal | null;
   /** A short code for what went wrong with a token. */
   readonly aiTokenProblem: string | null;
-  /** Changes of limits that are under way, by token. */
+  /** Changes of settings that the server has not confirmed, by token id. */
   readonly aiTokenEdits: EditsByToken;
-  /** The limits that the person last wanted for a token, where that change has not arrived. */
+  /** The settings that the person last wanted for a token, if that change was lost; by token id. */
   readonly aiEditsLost: ReadonlyMap<string, AiTokenSettings>;
   /** Tokens that the person has revoked and the server still lists. */
   readonly aiRevoking: TokenIds;
@@ -59,23 +59,23 @@ const OF_CREATION: ReadonlySet<string> = new Set(['invalid-name', 'token-limit']
 
 const REVOKE = 'ai-token-revoke';
 
-/** The keys by which the person's own AI tools get in: made, limited and taken back. */
+/** The tokens by which the person's own AI tools sign in: creates, limits and revokes them. */
 export function createOwnTokens({ send, sends, clock, state, set }: OwnTokensOptions) {
   let stopCreateTimer: Cancel = () => {};
-  /** The last token asked for, and those that stood in the list by then. */
+  /** The name of the last token asked for, and the ids that were listed before it. */
   let wanted: { readonly name: string; readonly besides: TokenIds } | null = null;
-  /** Numbers the changes for the life of the app, so that an echo never meets a newer one's number. */
+  /** The number of the last change. It is never reset, so that a late confirmation can't match a newer change. */
   let lastSeq = 0;
   /** A page is open that can show a new secret. */
   let watched = false;
   let followers = 0;
-  /** Changes that an earlier connection has taken along: the next list tells whether they arrived. */
+  /** Unconfirmed changes of an earlier connection: the next list tells whether they arrived. */
   let doubtfulEdits: EditsByToken = new Map();
   /** Changes that the server has just taken: another device may still write over them. */
   let freshEdits: readonly { readonly tokenId: string; readonly edit: TokenEdit; readonly until: number }[] =
     [];
   let mendsLeft = MAX_MENDS;
-  /** The same of revocations, which go out again. */
+  /** Revocations written on an earlier connection: if the next list still has the token, they are sent again. */
   const doubtfulRevocations = new Set<string>();
 
   const askForList = () => void send({ type: 'ai-token-list-req', watch: true });
@@ -88,15 +88,15 @@ export function createOwnTokens({ send, sends, clock, state, set }: OwnTokensOpt
     set({ aiTokenCreating: false, ...fields });
   }
 
-  /** The server has made the token that it gave no answer about. */
+  /** Whether the server has created the token, although its answer never came. */
   const isMade = () =>
     wanted !== null &&
     (state().aiTokens ?? []).some(({ id, name }) => name === wanted?.name && !wanted.besides.has(id));
 
-  /** To be asked again with each list: it may come after the person was told. */
+  /** Why no answer came. Each new list may change this, even after the person was told. */
   const silence = () => (isMade() ? 'secret-lost' : 'timeout');
 
-  /** What a revoked token's secret opened is closed, wherever it was revoked. */
+  /** Hides the new secret on screen if its token was revoked, here or elsewhere. */
   function hideSecretOf(isRevoked: (tokenId: string) => boolean): void {
     const { aiTokenReveal } = state();
     if (aiTokenReveal && isRevoked(aiTokenReveal.token.id)) set({ aiTokenReveal: null });
@@ -120,14 +120,14 @@ export function createOwnTokens({ send, sends, clock, state, set }: OwnTokensOpt
     return true;
   }
 
-  /** What is under way counts no more, and nothing starts anew before the next list. */
+  /** Unconfirmed changes may be lost: the next list tells, and no new change starts before it. */
   function doubtEdits(): void {
     doubtfulEdits = new Map([...doubtfulEdits, ...state().aiTokenEdits]);
     freshEdits = [];
     set({ aiTokenEdits: NO_TOKENS.aiTokenEdits, aiTokensFresh: false });
   }
 
-  /** Says which changes of the last connection are not in the list. */
+  /** Marks the changes of the last connection that the list doesn't show as lost. */
   function judgeDoubtful(): void {
     for (const [id, edits] of doubtfulEdits) {
       const token = tokenOf(id);
@@ -139,22 +139,25 @@ export function createOwnTokens({ send, sends, clock, state, set }: OwnTokensOpt
     doubtfulEdits = new Map();
   }
 
-  /** Another device, which had not heard of a change made here, wrote over it or is written over: both shall hold. */
+  /**
+   * Two devices changed a token at once, each sending the whole record: repairs it, so that the changes of both hold.
+   */
   function mendEdits(before: readonly AiToken[]): void {
     const now = clock.monotonic();
     freshEdits = freshEdits.filter(({ until }) => until > now);
     for (const token of state().aiTokens ?? []) {
       const listed = aiTokenSettingsOf(token);
       const underWay = state().aiTokenEdits.get(token.id) ?? [];
-      // An echo of what this device wrote itself tells nothing new, and may be older than what follows it.
+      // The list shows what this device has written: that tells nothing new, and later changes may already be on their
+      // way.
       if (underWay.some(({ to }) => sameSettings(to, listed))) continue;
       const fresh = freshEdits.filter(({ tokenId }) => tokenId === token.id).map(({ edit }) => edit);
       const decided = [...fresh, ...underWay].filter(({ mends }) => !mends);
       const from = underWay.at(-1)?.to ?? listed;
       const to = withEdits(listed, decided);
       if (decided.length === 0 || sameSettings(from, to) || mendsLeft === 0) continue;
-      // A device that had not heard of a change has one of its own to tell. Where nothing but the change is gone, the
-      // person has taken it back there.
+      // A device that overwrites this change without knowing it also brings a change of its own. If the list lacks
+      // nothing but this change, the person has taken it back there.
       const known = before.find(({ id }) => id === token.id);
       const isTakenBack =
         underWay.length === 0 && known !== undefined && sameSettings(aiTokenSettingsOf(known), to);
@@ -163,7 +166,7 @@ export function createOwnTokens({ send, sends, clock, state, set }: OwnTokensOpt
         continue;
       }
       mendsLeft--;
-      // The other device may be mending as well: what was decided stands together until both have done.
+      // The other device may be repairing the token too: these changes count as fresh until both have finished.
       freshEdits = freshEdits.map((f) => (f.tokenId === token.id ? { ...f, until: now + FRESH_MS } : f));
       sendEdit(token.id, { from, to, mends: true });
     }
@@ -188,7 +191,10 @@ export function createOwnTokens({ send, sends, clock, state, set }: OwnTokensOpt
       watched = false;
       endCreation({ aiTokenProblem: null, aiTokenReveal: null, aiEditsLost: NO_TOKENS.aiEditsLost });
     },
-    /** Keeps the list true for who only counts them, and has no place to show a new secret. Gives the way out. */
+    /**
+     * Keeps the list current for a caller that only counts the tokens and can't show a new secret. Returns the function
+     * that ends this.
+     */
     followAiTokens(): () => void {
       followers++;
       askForList();
@@ -238,7 +244,7 @@ export function createOwnTokens({ send, sends, clock, state, set }: OwnTokensOpt
     onList(tokens: readonly AiToken[]) {
       const listed = new Set(tokens.map(({ id }) => id));
       const before = state().aiTokens ?? [];
-      // A list from before it was made doesn't have it either.
+      // A list from before the token was created lacks it too, so the token must have been listed once.
       hideSecretOf((id) => !listed.has(id) && before.some((token) => token.id === id));
       set({
         aiTokens: tokens,
@@ -263,7 +269,7 @@ export function createOwnTokens({ send, sends, clock, state, set }: OwnTokensOpt
     onCreated(token: AiToken, secret: string) {
       const unread = state().aiTokenReveal;
       endCreation(watched ? { aiTokenProblem: null, aiTokenReveal: { token, secret } } : {});
-      // Nobody can see that secret any more, so nobody shall be able to use it.
+      // Nobody can see that secret any more, so its token is revoked.
       if (!watched) revoke(token.id);
       else if (unread && unread.token.id !== token.id) revoke(unread.token.id);
     },
@@ -273,7 +279,7 @@ export function createOwnTokens({ send, sends, clock, state, set }: OwnTokensOpt
       doubtEdits();
       askForList();
     },
-    /** Given at each sign-in: the revocations that no list has confirmed yet. */
+    /** Called at each sign-in with all unconfirmed entries of the outbox, the revocations among them. */
     restoreOutbox(entries: readonly OutboxEntry[]) {
       const revocations = entries.filter(({ msg }) => msg.type === REVOKE);
       for (const { msg, writtenAt } of revocations) {

@@ -18,18 +18,18 @@ const draftAnswer = () =>
 export const aiSends = {
   'ai-token-list-req': now<{ readonly watch: true }>(),
   'ai-token-create': now<{ readonly name: string; readonly expiry?: string; readonly caps?: number }>(),
-  // Written before the first list has come, they would carry limits that may have changed meanwhile.
+  // Written before the connection's first list, a change could carry settings that are out of date.
   'ai-token-update': now<{ readonly tokenId: string; readonly seq: number } & AiTokenSettings>({
     signedIn: true,
   }),
   'ai-token-revoke': kept<{ readonly tokenId: AiToken['id'] }>({ knownBy: 'tokenId', outlasts: true }),
   'ai-activity-req': now<{ readonly stop: true }>(),
-  // Carried out later, or twice, it would take along what the token did since and nobody has seen.
+  // Sent later, or twice, it would also delete newer activity that nobody has seen.
   'ai-activity-delete': now<{ readonly entryId: string } | { readonly tokenId: string }>({ signedIn: true }),
   'ai-draft-send': draftAnswer(),
   'ai-draft-discard': draftAnswer(),
   'ai-permission-list-req': now(),
-  // It names the state that it was decided on: repeated later, it changes no other.
+  // `expect` and `expectAt` name the state that the person decided on, so that a late repetition changes no other.
   'ai-permission-set': repeated<
     OfFriend & {
       readonly allow: boolean;

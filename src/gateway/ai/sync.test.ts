@@ -45,7 +45,7 @@ describe('a new token', () => {
     expect([sync.api.aiTokenReveal, clock.pending]).toEqual([null, 0]);
   });
 
-  test('whose secret takes the place of one still shown ends that one', () => {
+  test('revokes the one whose secret it replaces on screen', () => {
     const created = (id: string) =>
       sync.handle({ type: 'ai-token-created', token: { ...token, id }, secret: id });
     const revoked = () => sent.flatMap(({ type, tokenId }) => (type === 'ai-token-revoke' ? [tokenId] : []));
@@ -68,7 +68,7 @@ describe('a new token', () => {
     expect(sync.api.aiTokenReveal?.secret).toBe('s');
     list();
     expect(sync.api.aiTokenReveal).toBeNull();
-    // Without a connection, no list comes for a long while.
+    // Without a connection it takes long until a list comes, so the secret goes at once.
     sync.handle({ type: 'ai-token-created', token, secret: 's' });
     sync.api.revokeAiToken(token.id);
     expect(sync.api.aiTokenReveal).toBeNull();

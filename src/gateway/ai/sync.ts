@@ -26,7 +26,9 @@ import type { aiSends } from './sends';
 
 const AI_ASK_TIMEOUT_MS = 8000;
 export const AI_ASK_TIMEOUT_TEXT = 'The server didn’t answer. Check your connection and ask again.';
-/** An outcome comes soon after its draft has left the list, so the latest are enough. */
+/**
+ * How many drafts to remember after they have left the list: the outcome comes soon after, so the latest are enough.
+ */
 const MAX_REMEMBERED_DRAFTS = 64;
 
 export interface AiSyncOptions {
@@ -44,7 +46,7 @@ export interface AiSyncOptions {
         held: number | undefined,
       ) => void)
     | undefined;
-  /** Told when an answer of the person's has come to nothing. */
+  /** Called with a text for the person when their answer has had no effect. */
   readonly onTooLate?: ((text: string) => void) | undefined;
   /** Filled here: the friends whose AIs arrive without a notification. */
   readonly quietRef?: Holder<ReadonlySet<string>>;
@@ -55,7 +57,7 @@ interface AiState extends TokenState {
   readonly aiPermissions: readonly AiPermission[] | null;
   readonly aiActivity: readonly AiActivityEntry[] | null;
   readonly aiDrafts: readonly AiDraft[] | null;
-  /** Refused drafts by id. */
+  /** Why drafts were refused, by draft id. */
   readonly aiDraftResults: ReadonlyMap<string, AiDraftResult>;
   readonly aiDraftNotice: AiDraftNotice | null;
   readonly aiStatus: AiStatus | null;
@@ -210,7 +212,7 @@ export function createAiSync(options: AiSyncOptions) {
       for (const permission of permissions) {
         if (permission.state === 'pending') announceRequest(permission, first);
       }
-      // The first one is from before anything that waits for this connection.
+      // The connection's first list was made before the decisions that waited for it arrived.
       if (!first) late.onPermissions(permissions);
     },
     'ai-activity': ({ entries }) => set({ aiActivity: entries }),

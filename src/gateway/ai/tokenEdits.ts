@@ -1,16 +1,19 @@
-// Changes of a token's limits that the server has not confirmed yet. It takes and lists whole records, so a change
-// that started from an old one would give an AI back what was just taken from it, here or on another device.
+// Changes of a token's settings that the server has not confirmed yet. The server takes and lists whole records, so a
+// change that started from an old one would give an AI back what was just taken from it, here or on another device.
 import { AI_CAP_DEFAULT } from '../../vocabulary/aiTexts';
 import { MAX_AI_SCOPE_TARGETS } from '../../vocabulary/limits';
 import type { AiToken, AiTokenSettings } from './records';
 import { aiPlaceKey } from './views';
 
-/** Sent under its number: the whole record `to`, for the sake of what sets it apart from `from`. */
+/**
+ * One change, sent as the whole record `to` under the number `seq`. What the person has changed is the difference from
+ * `from`.
+ */
 export interface TokenEdit {
   readonly seq: number;
   readonly from: AiTokenSettings;
   readonly to: AiTokenSettings;
-  /** Sent to put right what two devices did at once: the person has decided nothing by it. */
+  /** Sent to repair what two devices did at once: the person has decided nothing by it. */
   readonly mends?: boolean;
 }
 
@@ -28,7 +31,7 @@ function sameMembers<T>(a: readonly T[], b: readonly T[], keyOf: (member: T) => 
   return keys.size === new Set(b.map(keyOf)).size && b.every((member) => keys.has(keyOf(member)));
 }
 
-/** Takes from `onto` what the change took away, and adds what it added. */
+/** Repeats on `onto` the change from `from` to `to`: removes what that removed, and adds what it added. */
 function moveMembers<T>(
   from: readonly T[],
   to: readonly T[],
@@ -47,7 +50,10 @@ type Recipients = AiTokenSettings['recipients'];
 const sameRecipients = (a: Recipients, b: Recipients): boolean =>
   a === null || b === null ? a === b : sameMembers(a, b, self);
 
-/** Where two devices differ, whatever lets fewer people be written to holds. */
+/**
+ * The same for recipients, where null stands for everyone. If two devices differ, the choice that allows fewer people
+ * holds.
+ */
 function moveRecipients(from: Recipients, to: Recipients, onto: Recipients): Recipients {
   if (sameRecipients(from, to)) return onto;
   if (to === null) return sameRecipients(from, onto) ? null : onto;

@@ -16,7 +16,10 @@ const START: AiTokenSettings = {
 };
 const TOKEN = { id: 't', name: 'Helper', createdAt: 0, lastUsedAt: null };
 
-/** A server that takes each record whole, and lines that keep their order but not their pace. */
+/**
+ * A server that replaces whole records, and two devices whose connections keep the order of frames but delay them at
+ * random.
+ */
 function twoDevices(seed: number) {
   const roll = seededDice(seed);
   const clock = createFakeClock();

@@ -22,7 +22,7 @@ export interface AiReachRowView {
   readonly canAsk: boolean;
 }
 
-/** What a friend answered counts only while the server says that they would still be asked. */
+/** A friend's answer is shown only while the server lists them as "ask". */
 export function aiReachRowView(status: string, result: AiAskResult | null | undefined): AiReachRowView {
   const isOpen = status === 'ask';
   const answer = isOpen ? result : undefined;
@@ -58,7 +58,7 @@ type Permissions = readonly AiPermission[] | null;
 export const pendingAiRequestFrom = (permissions: Permissions, userId: string): AiPermission | null =>
   permissions?.find((p) => p.fromUserId === userId && p.state === 'pending') ?? null;
 
-/** The friends' AIs that have had an answer. */
+/** The friends' AIs that the person has decided about. */
 export const aiPrivacyEntries = (permissions: Permissions): readonly AiPermission[] | null =>
   permissions?.filter(({ state }) => state === 'allowed' || state === 'off' || state === 'declined') ?? null;
 
@@ -94,7 +94,7 @@ export const aiPlaceKey = (target: ConversationTarget): string =>
 export interface AiPlaceChoice {
   readonly ref: PlaceTarget;
   readonly name: string;
-  /** Its owner or a manager lets members' AIs post there. */
+  /** Whether the owner or a manager lets members' AIs post there. */
   readonly allowsAi: boolean;
 }
 
@@ -129,7 +129,7 @@ export function aiPlaceChoices(
   return choices.sort((a, b) => compareText(a.name, b.name));
 }
 
-/** Where a draft would go. */
+/** The name of the conversation that a draft is for. */
 export function aiDraftWhere(
   { target }: AiDraft,
   friends: readonly Friend[],

@@ -1,17 +1,20 @@
-// What the person is told of later than it was written: what came while the line was broken, what has become of the
-// message that they were told of last, and what is still unread once that is gone.
+// Notifications that no new message causes: for what was missed while the connection was broken, and for an edit or a
+// deletion of the message that a notification shows.
 import type { ChatMessage } from '../../vocabulary/chat/messages';
 import type { UnreadCounts } from './unreadCounts';
 
 export interface Belated {
   /**
-   * The message whose notification is to show this one now: another one, or its own new words. Without it, this one
-   * came while the line was broken.
+   * The message whose notification this one replaces: another message, or the same one before its edit. Absent for a
+   * message that was missed while the connection was broken.
    */
   readonly insteadOf?: string;
 }
 
-/** Tells the person of a message; what is belated matters only to who looks elsewhere. */
+/**
+ * Called for a message that the person should hear of. With `belated`, it is not new: the app itself shows no notice
+ * for it.
+ */
 export type OnAlert = (
   message: ChatMessage,
   conversation: string,
@@ -32,7 +35,10 @@ interface BelatedAlertsOptions {
 }
 
 export class BelatedAlerts {
-  /** Where something was missed that the newest page has yet to show. It may take more than one connection. */
+  /**
+   * Conversations where messages were missed and the newest page has yet to come. Another broken connection may delay
+   * that page.
+   */
   private readonly missed = new Set<string>();
 
   constructor(private readonly options: BelatedAlertsOptions) {}
@@ -45,7 +51,7 @@ export class BelatedAlerts {
     return this.missed.has(key);
   }
 
-  /** The person has just been told of something newer. */
+  /** Called when a new message is announced: what was missed before it needs no notification of its own. */
   onAlert(key: string, isMention: boolean): void {
     if (isMention || !this.options.onlyMentions) this.missed.delete(key);
   }
@@ -80,7 +86,7 @@ export class BelatedAlerts {
       if (isOwn(message)) continue;
       unread--;
       if (isBlocked(message)) continue;
-      // A mention that lies further back is told of by what was written last.
+      // If no unread mention is loaded, the newest message stands for it.
       newest ??= message;
       if (!onlyMentions || isMention(message)) {
         newest = message;

@@ -10,11 +10,11 @@ import type { Threads } from './threads';
 export interface ChatHistory {
   /** Oldest first. */
   readonly messages: readonly ChatMessage[];
-  /** The server has answered. An empty conversation has no messages even then. */
+  /** True once a page of history has come. An empty conversation has no messages even then. */
   readonly isLoaded: boolean;
   /** There are older messages than those loaded. */
   readonly hasMore: boolean;
-  /** There are newer ones: the thread looks at the past. */
+  /** There are newer messages than those loaded: the thread shows the past. */
   readonly hasMoreNewer: boolean;
   /** The message that a search hit or a notification opened the conversation at. */
   readonly landOnId?: string | undefined;
@@ -22,24 +22,24 @@ export interface ChatHistory {
   request(): void;
   loadOlder(): void;
   readonly jumpTo?: ((messageId: string) => void) | undefined;
-  /** The message that was jumped to last, if it is no longer there. */
+  /** The message that was jumped to last, if the server no longer has it. */
   readonly notFoundId?: string | undefined;
-  /** Nobody waits for the message any more: what comes now leaves the thread where it is. */
+  /** Gives up the last jump: if its page still comes, the thread stays where it is. */
   readonly cancelJump?: () => void;
   readonly returnToPresent?: (() => void) | undefined;
   /**
-   * The person is in the conversation, or has left it. Whoever `isReadingUp`, away from its end, keeps what they read
-   * when more has come than can be loaded at once.
+   * Called when the person opens or leaves the conversation. `isReadingUp` tells whether they have scrolled up: then
+   * they keep the messages before them, even if more was missed than one page holds.
    */
   setActive(isActive: boolean, isReadingUp?: () => boolean): void;
   /**
-   * Names the newest of the messages while it is before the person's eyes, and null when it isn't. The conversation
-   * counts as read, here and for the others, by this alone.
+   * Called with the id of the newest message while the person sees it, and with null when they don't. Opening the
+   * conversation alone doesn't mark it as read.
    */
   see(newestId: string | null): void;
 }
 
-/** The own messages that the server has not stored yet. */
+/** The person's own messages that the server has not stored yet. */
 export interface UnsentTexts {
   readonly sends: readonly PendingSend[];
   retry(nonce: string): void;
@@ -52,32 +52,35 @@ export interface PinnedMessages {
   request(): void;
 }
 
-/** Its members answer with the value of the moment, the very same value until it changes. */
+/** Each member gives the current value, and the very same object until that changes. */
 export interface Chat {
   readonly history: ChatHistory;
   readonly unsent: UnsentTexts;
   readonly pins: PinnedMessages;
-  /** As a list of conversations shows it; absent where only the server knows it, null where no text may be shown. */
+  /**
+   * The newest message, for the list of conversations: undefined while only the server's list knows it, null where no
+   * text may be shown.
+   */
   readonly newest: ChatMessage | null | undefined;
   readonly unread: number;
   readonly mentionUnread: number;
   /** Who has typed here lately, and whether they still do. */
   readonly typing: ReadonlyMap<string, boolean> | undefined;
-  /** How far each of the others has read. */
+  /** The time up to which each of the others has read. */
   readonly reads: ReadonlyMap<string, number> | undefined;
-  /** When the friend read the newest of it. Only direct messages tell. */
+  /** When the friend read up to their mark in `reads`; known only in direct messages. */
   readonly readAt: number | undefined;
 
   readonly send: (text: string, extras?: Readonly<Record<string, unknown>>) => void;
   readonly sendTyping: (isTyping: boolean) => void;
-  /** `base` is the version that the edit was made on; without it, the edit replaces whatever it finds. */
+  /** `base`: when the edited version was written. Without it, the edit replaces whatever it finds. */
   readonly edit: (messageId: string, text: string, mentions: readonly Mention[], base?: number) => void;
   readonly remove: (messageId: string) => void;
   readonly react: (messageId: string, emoji: string, add: boolean) => void;
   readonly pin: (messageId: string, pinned: boolean) => void;
   /** Has the conversation show this message when it opens. */
   readonly landOn: (messageId: string) => void;
-  /** All up to this time counts as read. */
+  /** Marks everything up to this time as read, here and on the server. */
   readonly markRead: (upToTs: number) => void;
 }
 
@@ -90,9 +93,9 @@ export function createChat(threads: Threads, place: ChatPlace): Chat {
   const { prefix, removal, addressOf } = threads.family;
   const { names, to = names, beside = names } = addressOf(id, communityId);
 
-  /** Asks for something of the conversation. */
+  /** A request about the whole conversation. */
   const ask = <Deed extends string>(deed: Deed) => ({ type: `${prefix}-${deed}` as const, ...names });
-  /** The same for one of its messages. */
+  /** A frame about one of its messages. */
   const about = <Deed extends string, Fields extends object>(
     deed: Deed,
     messageId: string,
@@ -107,7 +110,7 @@ export function createChat(threads: Threads, place: ChatPlace): Chat {
         return windows.at(id).all;
       },
       get isLoaded() {
-        // A message that comes live stands there before any page does.
+        // The messages don't tell: a live one may be there before any page is.
         return windows.at(id).hasMore !== undefined;
       },
       get hasMore() {

@@ -69,14 +69,14 @@ describe('a command', () => {
     expect(status()?.tone).toBe('error');
   });
 
-  test('of which nothing but the answer was lost counts as taken', async () => {
+  test('whose answer alone was lost counts as accepted', async () => {
     const use = (lastUsedAt: number) =>
       sync.handle({
         type: 'command-recents',
         channelId: 'c',
         recents: [{ botId: 'b', command: 'roll', lastUsedAt }],
       });
-    // Without a connection the first question is lost.
+    // The first request is lost without a connection, and repeated after the sign-in.
     sync.api.requestCommandRecents('k', 'c');
     sync.handle({ type: 'auth-ok' });
     expect(sent.splice(0)).toHaveLength(2);
@@ -102,7 +102,7 @@ describe('a command', () => {
     expect(sync.api.commandNames.get('k')).toEqual(new Set(['roll']));
   });
 
-  test('takes away no line but its own', async () => {
+  test('clears no status line but its own', async () => {
     const first = await invoke();
     const second = await invoke();
     first.answer({ interactionId: 'i' });

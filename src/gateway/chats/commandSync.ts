@@ -28,9 +28,12 @@ import type { commandSends } from './sends';
 const COMMAND_STATUS_LINGER_MS = 8000;
 const COMMAND_LIVE_WAIT_MS = 4000;
 const COMMAND_REPLY_TIMEOUT_MS = 10_000;
-/** After so long without an answer the server is asked what it has noted of the command. */
+/**
+ * After this long without an answer, the channel's recent commands are requested: they tell whether the command has
+ * run.
+ */
 const COMMAND_DOUBT_MS = 8000;
-/** The server gives each its answer or its time-out; only those of a lost connection would pile up. */
+/** Accepted commands are only remembered to name the bot if it never answers; the latest are enough. */
 const MAX_TRACKED_INTERACTIONS = 32;
 
 export interface CommandRecent {
@@ -43,7 +46,7 @@ export interface CommandStatus {
   readonly tone: 'sending' | 'error';
   readonly text: string;
   readonly at: number;
-  /** Names what set the line, so that nothing older takes it away. */
+  /** Identifies the command that set this status, so that an older command doesn't clear it. */
   readonly key: string;
 }
 
@@ -71,21 +74,21 @@ interface CommandSyncOptions {
 
 /** Runs the slash commands of bots, and keeps what the bots answer to this person alone. */
 export function createCommandSync({ send, awaitLive, clock = systemClock }: CommandSyncOptions) {
-  // All by channel id.
+  // By channel id, except for `commandNames`.
   const store = createStore({
     commandRecents: new Map() as ReadonlyMap<string, readonly CommandRecent[]>,
     commandStatus: new Map() as ReadonlyMap<string, CommandStatus>,
     privateReplies: new Map() as PrivateReplies,
-    /** By community: the commands of its bots, also of those that have left since. */
+    /** The commands of each community's bots, by community id, including bots that have left since. */
     commandNames: new Map() as ReadonlyMap<string, ReadonlySet<string>>,
   });
   const results = new Waiters<InvokeResult, SentBy<typeof commandSends>>({ send, awaitLive, clock });
   const lingering = new KeyedTimers(clock);
   /** Accepted invocations, the oldest first: they name the bot should it never answer. */
   const interactions = new Map<string, Pick<CommandInvocation, 'botName' | 'command'>>();
-  /** An invocation of an earlier account changes nothing any more. */
+  /** Rises with each reset, so that commands of an earlier account change nothing. */
   let generation = 0;
-  /** The last question for a channel's recents, until it is answered. */
+  /** The last request for a channel's recent commands, until it is answered. */
   let wantsRecents: SentBy<typeof commandSends, 'command-recents-req'> | null = null;
 
   function show(tone: CommandStatus['tone'], channelId: string, key: string, text: string): void {
@@ -152,7 +155,7 @@ export function createCommandSync({ send, awaitLive, clock = systemClock }: Comm
       });
       stopDoubting();
       if (generation !== startedIn) return false;
-      // Nothing but the answer was lost.
+      // The server has noted a newer use of the command: it ran, and only the answer was lost.
       const isTaken =
         error === 'no-reply' && usedBefore !== undefined && (lastUse(invocation) ?? 0) > usedBefore;
       if (isTaken) {
@@ -161,7 +164,7 @@ export function createCommandSync({ send, awaitLive, clock = systemClock }: Comm
       }
       if (error || !interactionId) {
         const text = error && commandFailureLabel(error, botName, command, detail);
-        // A reason that a newer server gave has no words here, but the line must not stay blank.
+        // A newer server may give a reason that has no text here, but the status line must not stay blank.
         showError(channelId, nonce, text || commandFailureLabel('no-reply', botName, command)!);
         return false;
       }

@@ -7,11 +7,11 @@ import { createSynchroniser, type Handlers } from '../synchroniser';
 import type { Unheard } from '../unheard';
 import type { conversationSends } from './sends';
 
-/** What the phone keeps of the muted conversations: when each mute ends, by the id of the conversation. */
+/** The phone's muted conversations: when each mute ends, by conversation id. */
 export interface MuteStore extends Readable<ReadonlyMap<string, number>> {
-  /** These become all the mutes there are. */
+  /** Replaces all mutes. */
   applyAll(mutes: readonly MuteEntry[]): void;
-  /** A time that has passed takes the mute away. */
+  /** Sets the end of one mute; a time in the past removes it. */
   applyOne(convoId: string, mutedUntil: number): void;
 }
 
@@ -21,7 +21,7 @@ export interface ConversationSyncOptions {
   readonly mutes?: MuteStore | undefined;
 }
 
-/** For who keeps none. */
+/** Keeps no mutes; for callers that supply no store. */
 const NO_MUTES: MuteStore = {
   ...createStore<ReadonlyMap<string, number>>(new Map()),
   applyAll() {},
@@ -64,7 +64,7 @@ export function createConversationSync({ send, unheard, mutes = NO_MUTES }: Conv
     {
       hideConvo: (convoId: string) => hide(convoId, true),
       unhideConvo: (convoId: string) => hide(convoId, false),
-      /** On all devices of the account. */
+      /** Mutes the conversation on all devices of the account. */
       mute(convoId: string, mutedUntil: number) {
         mutes.applyOne(convoId, mutedUntil);
         send({ type: 'conversation-mute', convoId, mutedUntil });

@@ -1,5 +1,5 @@
-// A message that is deleted before the person has read it is unread no longer. No frame says so: whether it counted has
-// to be found out from what is loaded, and that may not reach back far enough.
+// A message deleted before it was read must leave the unread counts. No frame says whether it was counted: that has to
+// be found out from the loaded messages, which may not reach back far enough.
 import { isMentionOf } from '../../vocabulary/chat/conversationState';
 import { pageReachesBackTo } from '../../vocabulary/chat/history';
 import type { ChatMessage } from '../../vocabulary/chat/messages';
@@ -18,23 +18,26 @@ interface DeletedUnreadOptions {
 }
 
 export class DeletedUnread {
-  /** Where a message was deleted that isn't loaded, and that may have been one of the unread mentions. */
+  /** Conversations where a message was deleted that isn't loaded, and that may have been an unread mention. */
   private readonly doubted = new Set<string>();
   /**
-   * Where one was deleted before the newest page came, which alone shows what is unread; with the times of those that
-   * were loaded.
+   * Conversations where messages were deleted before the newest page came, with the times of those that were loaded.
+   * Only that page tells which of them were unread.
    */
   private readonly unplaced = new Map<string, readonly number[]>();
 
   constructor(private readonly options: DeletedUnreadOptions) {}
 
-  /** The server has counted anew. */
+  /** Called when the server has sent new counts: they leave out what was deleted before. */
   clear(): void {
     this.doubted.clear();
     this.unplaced.clear();
   }
 
-  /** To be called while the message is still loaded: the newest of others' messages are the unread ones. */
+  /**
+   * Lowers the counts if the message was unread. To be called while it is still loaded: the newest messages by others
+   * are the unread ones.
+   */
   onDeleted(key: string, messageId: string): void {
     const { counts, windows, newest, isMention } = this.options;
     const unread = counts.unread.get(key) ?? 0;
@@ -43,7 +46,7 @@ export class DeletedUnread {
     if (loaded?.fromUserId === this.options.selfId()) return;
     const others = this.othersIn(key);
     const mentions = counts.mentions.get(key) ?? 0;
-    // Before what came live, messages may be missing that count.
+    // Until the newest page has come, only messages that came live are known to follow one another without a gap.
     const isPlaced = windows.at(key).place === 'present' || (loaded !== undefined && windows.isNews(loaded));
     if (loaded && isPlaced) {
       if (!others.slice(-unread).includes(loaded)) return;
@@ -54,11 +57,11 @@ export class DeletedUnread {
     if (isDoubted) this.doubted.add(key);
     const before = this.unplaced.get(key);
     if (!isPlaced) this.unplaced.set(key, [...(before ?? []), ...(loaded ? [loaded.ts] : [])]);
-    // Without a newer message, the list of conversations needs that page as well.
+    // If no newest message is known, the list of conversations (`newest`) asks for that page itself.
     if (isDoubted || (!isPlaced && !before && newest.known.get(key))) this.askNewest(key);
   }
 
-  /** To be called before the newest page changes what is known of the newest message. */
+  /** Settles the deletions that waited for the newest page. To be called before `newest` takes that page in. */
   onNewestPage(key: string, page: HistoryFrame): void {
     const { counts, newest, selfId } = this.options;
     const loaded = this.unplaced.get(key);
@@ -72,12 +75,15 @@ export class DeletedUnread {
     const all = [...gone, ...page.messages.filter((m) => m.fromUserId !== me).map((m) => m.ts)];
     const wasUnread = (ts: number) => ts > from && all.filter((other) => other > ts).length < unread;
     counts.lower(key, unread - gone.filter(wasUnread).length, undefined);
-    // A group's page may tell how far the person has read. Of a whole conversation no more can be unread than it holds.
+    // A page that reaches back to where the person has read, or to the start of the conversation, holds all that can be
+    // unread.
     const readUpTo = page.reads?.find(({ userId }) => userId === me)?.upToTs ?? 0;
     if (from <= readUpTo) this.countFrom(key, readUpTo, page.messages);
   }
 
-  /** To be called with each page that was taken: reads back until all that is unread is loaded, and counts again. */
+  /**
+   * Called after each page that was taken in: loads older pages until all unread messages are there, then counts again.
+   */
   onPage(key: string): void {
     if (!this.doubted.has(key)) return;
     const { counts, windows, isMention, namesOf } = this.options;
@@ -93,7 +99,7 @@ export class DeletedUnread {
     counts.lower(key, Math.min(unread, others.length), others.slice(-unread).filter(isMention).length);
   }
 
-  /** What others wrote after that time, of these messages, is all that can be unread. */
+  /** Lowers the counts to the number of messages by others after `readUpTo`: no more can be unread. */
   countFrom(key: string, readUpTo: number, messages: readonly ChatMessage[]): void {
     const me = this.options.selfId() ?? undefined;
     const newer = messages.filter((m) => m.ts > readUpTo && m.fromUserId !== me);

@@ -25,7 +25,7 @@ export interface DmSyncOptions extends NotificationHost {
   readonly clock?: Clock;
 }
 
-/** Frames of secret threads share these types, but their content is not for this synchroniser. */
+/** Frames of secret threads have the same types as those of plain messages, but only the secret threads handle them. */
 export function isSecretDmFrame(frame: Frame): boolean {
   switch (frame.type) {
     case 'dm':
@@ -52,7 +52,7 @@ export function createDmSync(options: DmSyncOptions) {
   const nameOf = (userId: string): string =>
     friendsRef.current.find((f) => f.userId === userId)?.displayName ?? 'Friend';
 
-  /** As the server last listed them; null before it has. */
+  /** The friends on the server's last list; null before the first one. */
   let friendIds: ReadonlySet<string> | null = null;
 
   const threads = new Threads({
@@ -75,7 +75,7 @@ export function createDmSync(options: DmSyncOptions) {
         belated,
       ),
   });
-  /** Frames about a message don't say in which thread it stands. */
+  /** The conversation that holds the message, for frames that don't name it. `likely` is tried first. */
   const holderOf = (messageId: string, likely = '') =>
     threads.windows.at(likely).now.some((m) => m.id === messageId)
       ? likely
@@ -94,7 +94,7 @@ export function createDmSync(options: DmSyncOptions) {
     'friend-list'({ friends }) {
       const ids = new Set(friends.map((f) => f.userId));
       threads.lose((key) => ids.has(key));
-      // What was said with somebody who is a friend again was let go of here.
+      // The messages with somebody who is a friend again were dropped when the friendship ended.
       const before = friendIds ?? ids;
       for (const id of ids) if (!before.has(id)) threads.windows.askNewest(id, names(id));
       friendIds = ids;

@@ -47,7 +47,7 @@ export const attachment = record<Attachment>({
   h: maybe(number),
   durationMs: maybe(number),
   blurhash: maybe(text),
-  // A newer one is let through: what isn't known here stays behind when the message is forwarded.
+  // Unknown values of a newer server pass: such an attachment is left out when its message is forwarded.
   retention: maybe(text as Reader<RetentionPick>),
 });
 
@@ -103,13 +103,13 @@ const messageFields = {
 };
 
 const message = record<Omit<ChatMessage, 'leaving'>>(messageFields);
-// A new message says where it belongs; on a page the frame says it.
+// A live message has to name its conversation; for those on a page of history, the frame does.
 const directMessage = fields({ ...messageFields, toUserId: text });
 const groupMessage = fields({ ...messageFields, groupId: text });
 export const channelMessage = fields({ ...messageFields, communityId: text, channelId: text });
 
 const ofMessage = { messageId: text };
-/** With the media that go along, which the threads leave to others. */
+/** `mediaIds`: the files that are deleted with the message. The media subsystem handles them. */
 const deleted = { ...ofMessage, mediaIds: maybe(list(text)) };
 
 const page = {
@@ -130,7 +130,7 @@ const edited = {
   mentionsAdded: maybe(list(mention)),
   mentionUnread: maybe(number),
 };
-/** Without a text to read; the secret threads alone know what to do with it. */
+/** An edit in a secret thread: the new text is encrypted, and only the secret threads handle it. */
 const sealedEdit = fields({ ...ofMessage, editedAt: time, envelope: anyFields });
 const reaction = { ...ofMessage, userId: text, emoji: text, add: flag };
 const pinned = { ...ofMessage, userId: maybe(text), pinned: flag, pinnedAt: maybe(time) };
@@ -154,7 +154,7 @@ export type PinnedFrame = Read<typeof pinned>;
 const inGroup = { groupId: text };
 const inChannel = { channelId: text };
 const withFriend = { withUserId: text };
-/** What is said of a message need not say in which conversation it stands. */
+/** Frames about a direct message may leave out its conversation. */
 const inDm = { withUserId: maybe(text) };
 
 export const callKind = or(oneOf<CallEvent['kind']>(['voice', 'video']), 'voice');
@@ -169,7 +169,7 @@ export const callEvent = record<CallEvent>({
   durationSec: or(number, 0),
 });
 
-/** A file that goes from one of the two to the other beside the messages. */
+/** A file sent from one friend to the other outside the messages. */
 export const transferRecord = record<TransferRecord>({
   transferId: text,
   fromUserId: text,
@@ -178,7 +178,7 @@ export const transferRecord = record<TransferRecord>({
   size: or(number, 0),
   mime: or(text, ''),
   mode: or(oneOf<TransferMode>(['relay', 'p2p']), 'relay'),
-  // A newer server may know more phases; then the row says nothing of it.
+  // Unknown phases of a newer server pass; the transfer's row then shows no status.
   state: text as Reader<TransferPhase>,
   ts: time,
 });

@@ -52,7 +52,7 @@ export function createGroupSync(options: GroupSyncOptions) {
   const { send, clock = systemClock } = options;
   /** Set from a "create" until its group, or a refusal, arrives. */
   let creating = false;
-  /** The groups of each person, worked out when a presence first asks after the groups have changed. */
+  /** Each person's groups, worked out at the first presence frame after the groups have changed. */
   let groupsOf: ReadonlyMap<string, readonly string[]> | null = null;
   /** The group whose call this device is in. */
   let callGroup: string | null = null;
@@ -91,7 +91,7 @@ export function createGroupSync(options: GroupSyncOptions) {
     leaveGroup: (groupId: string) => void send({ type: 'group-leave', groupId }),
     setGroupAiPosts(groupId: string, allow: boolean) {
       const group = groups.get(groupId);
-      // As it will be, however long it takes until the server says so.
+      // Shown at once; it may take long until the server confirms it.
       if (group) groups.set(groupId, { ...group, aiPosts: allow });
       send({ type: 'group-ai-set', groupId, allow });
     },
@@ -107,7 +107,7 @@ export function createGroupSync(options: GroupSyncOptions) {
 
   const api = apiOf(threads.signal, actions, threads.lists, () => ({
     all: groups.snapshot,
-    /** Who is in the call of each. */
+    /** Who is in each group's call. */
     calls: calls.snapshot,
   }));
 

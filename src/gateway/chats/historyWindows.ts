@@ -1,4 +1,4 @@
-// What is loaded of each conversation's history, and the pages that are asked for to load more of it.
+// The loaded part of each conversation's history, its window, and the requests for more of it.
 import type { Clock } from '../../platform/clock';
 import type { Signal } from '../../state/signal';
 import { GrowingList } from '../../vocabulary/chat/growingList';
@@ -18,7 +18,7 @@ export type Names = Readonly<Record<string, string>>;
 
 interface Asked<T> {
   readonly value: T;
-  /** On the monotonic clock. */
+  /** When it was asked for, on the monotonic clock. */
   readonly at: number;
 }
 
@@ -26,9 +26,9 @@ const NOTHING: readonly ChatMessage[] = [];
 
 /**
  * Where a window lies in its conversation:
- * - behind: at the end of what was known when the line broke; the newest page has yet to come;
+ * - behind: newer messages may be missing, as after a broken connection; the newest page has yet to come;
  * - awaited: the same, and the person has asked for that page, even if it replaces what they read;
- * - present: it holds all that was written up to now, the newest page and since then each message;
+ * - present: it holds the newest page and every message since;
  * - past: on older history, where it stays;
  * - returning: on older history, until the newest page comes.
  */
@@ -36,37 +36,37 @@ type Place = 'behind' | 'awaited' | 'present' | 'past' | 'returning';
 
 /** What is loaded of one conversation. */
 class HistoryWindow {
-  /** Unknown until something is asked for. */
+  /** Set with the first request for a page. */
   names?: Names;
   place: Place = 'behind';
-  /** Absent until something has come. */
+  /** Absent until a message or a page has come. */
   list?: GrowingList<ChatMessage>;
-  /** There are older messages; absent until a page has come. */
+  /** Whether there are older messages; absent until a page has come. */
   hasMore?: boolean;
-  /** The message that was last asked for, where the server no longer has it. */
+  /** The message of the last jump, if the server no longer has it. */
   notFoundId?: string;
-  /** The page that continues the window, by the time that it lies before. */
+  /** The request for the next older page, by the time that the page lies before. */
   older?: Asked<number>;
-  /** The message that the window is to move to. */
+  /** The jump whose page has yet to come, by the message that it leads to. */
   jump?: Asked<string>;
-  /** Where the history is being read further back by itself: the time that the next page lies before. */
+  /** Set while older pages are read without the person asking (`readOn`): the time that the next one lies before. */
   readingBack?: number;
-  /** It is from before the last break: what it holds may have been taken back since. */
+  /** The messages are from before the last reconnect: some may have been deleted since. */
   isUnproven = false;
-  /** Where it ended at each break, so that the next page can tell a hole in the history. */
+  /** Where the window ended each time the connection broke: by this, the next page can tell a gap in the history. */
   cuts: readonly number[] = [];
 
-  /** For screens: the very same list until it changes. */
+  /** The messages for screens: the very same list until it changes. */
   get all(): readonly ChatMessage[] {
     return this.list?.all ?? NOTHING;
   }
 
-  /** The messages as they are at this moment, for a look that ends before the next change. */
+  /** The messages as they are now. The array grows with the next message, so nobody may keep it. */
   get now(): readonly ChatMessage[] {
     return this.list?.shared ?? NOTHING;
   }
 
-  /** It lies on older history. */
+  /** Whether the window shows the past: there may be newer messages than its last one. */
   get isParked(): boolean {
     return this.place === 'past' || this.place === 'returning';
   }
@@ -76,46 +76,48 @@ class HistoryWindow {
     return this.isParked ? undefined : this.now.at(-1);
   }
 
-  /** The message is loaded, and there are newer ones. */
+  /** Whether the message is loaded and isn't the newest one. */
   isOlder(messageId: string): boolean {
     const at = this.now.findLastIndex((m) => m.id === messageId);
     return at >= 0 && (this.isParked || at < this.now.length - 1);
   }
 
-  /** The messages, if nothing is missing of what was written after that time. */
+  /** The loaded messages; undefined if any that were written after `ts` may be missing. */
   loadedSince(ts: number): readonly ChatMessage[] | undefined {
     const isWhole = this.hasMore === false || (this.now[0]?.ts ?? ts + 1) <= ts;
     return isWhole && !this.isParked ? this.now : undefined;
   }
 }
 
-/** What screens see of a window. */
+/** The fields whose change the screens have to hear of. */
 type Shown = Pick<HistoryWindow, 'place' | 'list' | 'hasMore' | 'notFoundId'>;
 
 interface HistoryWindowsOptions {
   readonly signal: Signal;
   readonly clock: Clock;
-  /** `page` says which; the newest one without it. True when it was asked for at once. */
+  /**
+   * Requests the page that `page` describes, or the newest one if it is empty. True when the request went out at once.
+   */
   readonly ask: (names: Names, page: object) => boolean;
 }
 
-/** So many messages stay loaded of a conversation that nobody has open. */
+/** How many messages stay loaded of a conversation that nobody has open. */
 const KEPT = 300;
 const UNKNOWN: Readonly<HistoryWindow> = new HistoryWindow();
 
 export class HistoryWindows {
   private readonly windows = new Map<string, HistoryWindow>();
-  /** The messages that came live since the connection was made. */
+  /** Ids of the messages that came live on this connection. */
   private readonly news = new Set<string>();
-  /** The newest of them, which nobody has asked about yet. */
+  /** More of these ids; they join `news` when it is next read. */
   private latestNews: string[] = [];
 
-  /** The server finds the place of a message in the past. */
+  /** Whether the server can send the page around a message. */
   canJump = false;
 
   constructor(private readonly options: HistoryWindowsOptions) {}
 
-  // --- What is asked for
+  // --- Requests for pages
 
   /** Asks for the newest page, and leaves a parked window where it is. */
   askNewest(key: string, names: Names): boolean {
@@ -156,7 +158,7 @@ export class HistoryWindows {
     this.of(key).jump = undefined;
   }
 
-  /** The server has begun or ceased to find such places. A thread that looks at the past returns by itself then. */
+  /** Called when the server's support for jumps changes. Without it, windows on the past return to the present. */
   allowJumps(canJump: boolean): void {
     if (canJump === this.canJump) return;
     this.canJump = canJump;
@@ -168,7 +170,7 @@ export class HistoryWindows {
     }
   }
 
-  // --- What is known
+  // --- What is loaded
 
   at(key: string): Readonly<HistoryWindow> {
     return this.windows.get(key) ?? UNKNOWN;
@@ -178,7 +180,7 @@ export class HistoryWindows {
     return this.windows.keys();
   }
 
-  /** In which conversation the message is loaded. */
+  /** The conversation in which the message is loaded. */
   keyOf(messageId: string): string | undefined {
     for (const [key, { now }] of this.windows) if (now.some((m) => m.id === messageId)) return key;
     return undefined;
@@ -193,9 +195,9 @@ export class HistoryWindows {
     return this.news;
   }
 
-  // --- What happens
+  // --- Changes
 
-  /** A new connection: nothing says what has happened to the messages that are loaded. */
+  /** Called on a new connection: edits and deletions may have been missed. */
   onConnected(canJump: boolean): void {
     this.markResync();
     this.canJump = canJump;
@@ -209,12 +211,12 @@ export class HistoryWindows {
         window.jump = undefined;
         if (window.isParked) this.show(window, { place: 'behind' });
       }
-      // Whoever stands at the end of what is loaded still waits for more.
+      // The request for older messages was lost, and the person still waits for them.
       if (isMoreAwaited && window.names) this.loadOlder(key, window.names);
     }
   }
 
-  /** Notes where the windows end, so that the next page can tell a hole in the history. */
+  /** Notes where the windows end, so that the next page can tell a gap in the history. */
   markResync(): void {
     for (const window of this.windows.values()) {
       const { now } = window;
@@ -231,7 +233,9 @@ export class HistoryWindows {
     }
   }
 
-  /** False when the message is there already. `lastTs`: the newest that is known of the conversation. */
+  /**
+   * Adds a live message; false when it is there already. `lastTs`: the time of the conversation's newest known message.
+   */
   add(key: string, names: Names, message: ChatMessage, lastTs: number): boolean {
     const window = this.of(key);
     const { now, list } = window;
@@ -239,7 +243,8 @@ export class HistoryWindows {
     if (place === null) return false;
     this.latestNews.push(message.id);
     if (window.isParked) return true;
-    // The answer to a text that was sent again may be a message from long ago: it stands in the history.
+    // The echo of a text that was sent again may be an old message. Above the window it would leave a gap, so the
+    // newest page is requested instead.
     if (place === 0 && message.ts < lastTs) this.askNewest(key, names);
     else if (place === now.length)
       this.show(window, { list: list?.with(message) ?? new GrowingList([message]) });
@@ -256,14 +261,14 @@ export class HistoryWindows {
   shorten(key: string): void {
     const window = this.of(key);
     const { now } = window;
-    // A page that is on its way continues the window where it begins now.
+    // An older page that was requested has to join the window where it begins now.
     if (now.length < 2 * KEPT || window.older || window.readingBack !== undefined) return;
     const news = this.allNews();
     for (const { id } of now.slice(0, -KEPT)) news.delete(id);
     this.put(window, now.slice(-KEPT), { hasMore: true });
   }
 
-  /** Puts a changed message in its place; gives it back when it is loaded. */
+  /** Changes a loaded message, and gives the result; undefined when it isn't loaded. */
   change(
     key: string,
     messageId: string,
@@ -279,8 +284,8 @@ export class HistoryWindows {
   }
 
   /**
-   * Null for a page that nobody waits for, as it would tear a hole that nothing closes, and for one that would take the
-   * messages away before somebody who is reading further up in them.
+   * Merges a page into the window. Null when the page isn't taken: it was not asked for and would leave a gap, it lacks
+   * the message of a jump, or it would replace what the person is reading further up.
    */
   takePage(key: string, page: HistoryFrame, isReadingUp = false): MergedHistory<ChatMessage> | null {
     const window = this.of(key);
@@ -296,7 +301,7 @@ export class HistoryWindows {
     const { now: messages, hasMore, isParked: hasMoreNewer, cuts } = window;
     const context = { messages, hasMore, hasMoreNewer, cuts, isNews: this.isNews };
     const merged = mergeHistoryPage(context, page);
-    // An older page that is still to come fits only where it was asked for.
+    // A requested older page fits only while the window begins where it did.
     const awaited = window.older?.value;
     if (awaited === before || merged.messages[0]?.ts !== awaited) window.older = undefined;
     this.put(window, merged.messages, { hasMore: merged.hasMore });
@@ -307,7 +312,7 @@ export class HistoryWindows {
     return merged;
   }
 
-  /** Leaves the window in the past when more was written during a break than the newest page holds. */
+  /** Leaves the window in the past when more was written while offline than the newest page holds. */
   private parkBeforeGap(window: HistoryWindow, page: HistoryFrame): boolean {
     const mayStay = window.place === 'behind' || window.place === 'present';
     if (!this.canJump || !mayStay || page.aroundId !== undefined) return false;
@@ -321,7 +326,10 @@ export class HistoryWindows {
     return true;
   }
 
-  /** How far back the history has been read from the present by this page; undefined when it says nothing of that. */
+  /**
+   * How far back the history is known from the present without a gap, once this page has come; undefined for a page
+   * that doesn't continue it.
+   */
   readBackBy(key: string, page: HistoryFrame): number | undefined {
     const isNewest = page.before === undefined;
     const isNext = page.before === this.at(key).readingBack;
@@ -329,8 +337,8 @@ export class HistoryWindows {
   }
 
   /**
-   * Asks for the page before this one as long as somebody has to know what lies there: up to that time, or, with
-   * `provesAll`, until all is compared that is loaded from before the last break.
+   * Requests the page before this one while more history is needed: back to `upTo` and, with `provesAll`, to the start
+   * of a window from before the last reconnect.
    */
   readOn(key: string, page: HistoryFrame, upTo: number, provesAll: boolean): void {
     const window = this.of(key);
@@ -362,7 +370,7 @@ export class HistoryWindows {
     if (aroundId !== undefined) return jump?.value === aroundId && this.isOpen(jump);
     if (before === undefined) return place !== 'past';
     if (older?.value === before) return true;
-    // A jump may have put another window in the place of the one that the page would continue.
+    // After a jump, the window may be another one, which this page doesn't continue.
     return readingBack === before && !isParked && (now[0]?.ts ?? before) <= before;
   }
 
@@ -374,7 +382,7 @@ export class HistoryWindows {
     return window;
   }
 
-  /** Takes the array over; the one that `now` gave changes nothing. */
+  /** Replaces the messages and keeps the array itself; the array that `now` gave leaves them as they are. */
   private put(window: HistoryWindow, messages: readonly ChatMessage[], more: Partial<Shown> = {}): void {
     const list = messages === window.now ? window.list : new GrowingList(messages);
     this.show(window, { list, ...more });

@@ -1,4 +1,4 @@
-// The few full bodies of long messages that are kept, in the order of their last use.
+// A small cache of the full texts of long messages, in the order of their last use.
 
 import type { ConversationRef } from '../../vocabulary/chat/places';
 import { withoutKey } from '../../vocabulary/maps';
@@ -17,12 +17,15 @@ export type LongTextStatus = 'idle' | LongTextEntry['status'];
 /** By message id, the least recently touched first. */
 export type LongTextCache = ReadonlyMap<string, LongTextEntry>;
 
-/** When a message was last edited; none for never. */
+/** When a message was last edited; null or undefined if never. */
 export type EditedAt = number | null | undefined;
 
 export const EMPTY_LONG_TEXT: LongTextCache = new Map();
 
-/** Those still loading stay whatever their number: somebody waits for them. */
+/**
+ * Moves an entry to the end, and drops the oldest ones beyond the limit. Those still loading stay: somebody waits for
+ * them.
+ */
 function touched(cache: LongTextCache, messageId: string, entry: LongTextEntry): LongTextCache {
   const next = new Map(cache);
   next.delete(messageId);

@@ -37,7 +37,7 @@ interface LongTextSyncOptions {
   readonly clock?: Clock;
 }
 
-/** One body on its way; it exists exactly as long as the cache says "loading". */
+/** One request in progress; it exists exactly as long as the cache says "loading". */
 interface Fetch {
   readonly ref: ConversationRef;
   readonly askers: ((text: string | null) => void)[];
@@ -49,11 +49,11 @@ export function createLongTextSync(options: LongTextSyncOptions) {
   const { send, awaitLive, clock = systemClock } = options;
   const store = createStore({
     cache: EMPTY_LONG_TEXT,
-    /** The reason of each message's last refused edit. */
+    /** Why the last edit of a message was refused, by message id. */
     editRejections: new Map() as ReadonlyMap<string, string>,
   });
   const fetches = new Map<string, Fetch>();
-  /** For each fetch either the limit of its answer or the pause before it asks again. */
+  /** For each request, its timeout or the pause before it is repeated. */
   const timers = new KeyedTimers(clock);
 
   function finish(messageId: string, cache: LongTextCache, text: string | null): void {
@@ -93,7 +93,7 @@ export function createLongTextSync(options: LongTextSyncOptions) {
     request(ref: ConversationRef, messageId: string, editedAt?: EditedAt) {
       if (needsRequest(store.get().cache, messageId, editedAt)) void startFetch(ref, messageId, editedAt);
     },
-    /** The full text, at once when it is held; null when it can't be had. */
+    /** The full text, from the cache if it is there; null when it can't be fetched. */
     fetchFull(ref: ConversationRef, messageId: string, editedAt?: EditedAt): Promise<string | null> {
       const held = fullTextOf(store.get().cache, messageId, editedAt);
       if (held !== null) return Promise.resolve(held);

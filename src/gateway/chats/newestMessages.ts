@@ -1,5 +1,5 @@
-// The newest message of each conversation, for the list of them. The server's list gives a text without saying which
-// message it is of; what is known here replaces it, so that no text stays that was changed or taken back.
+// The newest message of each conversation, for the list of conversations. The server's list gives its text without its
+// id; what is known here replaces that text, so that none stays which was edited or deleted.
 import { LiveMap } from '../../state/live';
 import type { Signal } from '../../state/signal';
 import { applyEditedFrame } from '../../vocabulary/chat/conversationState';
@@ -24,7 +24,7 @@ const isTextOf = (message: ChatMessage, { lastActivityTs, lastMessage }: Convers
     previewBody(lastMessage.body, lastMessage.kind);
 
 export class NewestMessages {
-  /** Null where no text may be shown, be it that there is none or that it has yet to come. */
+  /** Null where no text may be shown: the conversation is empty, or its newest page has yet to come. */
   readonly known: LiveMap<string, ChatMessage | null>;
   private listed: ReadonlyMap<string, ConversationSummary> = new Map();
 
@@ -32,7 +32,7 @@ export class NewestMessages {
     this.known = new LiveMap(options.signal);
   }
 
-  /** The server's list was made now, or a moment ago. */
+  /** Takes the server's list, which may be a moment older than a message that came live. */
   onList(summaries: readonly ConversationSummary[]): void {
     this.listed = new Map(summaries.map((summary) => [summary.id, summary]));
     this.known.keep((key) => {
@@ -53,7 +53,10 @@ export class NewestMessages {
     return known === undefined ? (this.listed.get(key)?.lastActivityTs ?? 0) : (known?.ts ?? 0);
   }
 
-  /** The time of somebody else's message that the server's list told of, if a page that reaches up to the present shows it gone. */
+  /**
+   * The time of the message that the server's list told of, if somebody else wrote it and the newest page no longer has
+   * it.
+   */
   listedGone(key: string, page: HistoryPage<ChatMessage>, selfId: string | null): number | undefined {
     const { lastMessage, lastActivityTs = 0 } = this.listed.get(key) ?? {};
     if (!lastMessage || lastMessage.fromUserId === selfId) return undefined;
@@ -62,7 +65,7 @@ export class NewestMessages {
     return isGone ? lastActivityTs : undefined;
   }
 
-  /** `newest`: of a page that reaches up to the present. */
+  /** `newest`: the last message on the newest page. */
   onPage(key: string, newest: ChatMessage | undefined): void {
     const known = this.known.get(key);
     if (known && this.options.isNews(known) && known.ts > (newest?.ts ?? 0)) return;
@@ -80,7 +83,7 @@ export class NewestMessages {
     if (!isOlder) this.doubt(key, (summary) => summary.lastMessage?.fromUserId === edit.fromUserId);
   }
 
-  /** `next`: what stands before it in the loaded window. */
+  /** `next`: the newest message that is left in the loaded window. */
   onDeleted(
     key: string | undefined,
     messageId: string,
@@ -105,7 +108,10 @@ export class NewestMessages {
     this.known.clear();
   }
 
-  /** Any text that the server's list gave may be of the message that was changed. */
+  /**
+   * The message isn't known here, but the server's list may show its text: hides that text and asks for the newest
+   * page.
+   */
   private doubt(key: string | undefined, mayBeOf: (summary: ConversationSummary) => boolean): void {
     for (const summary of key === undefined ? this.listed.values() : [this.listed.get(key)]) {
       if (!summary?.lastMessage || this.known.has(summary.id) || !mayBeOf(summary)) continue;

@@ -27,17 +27,17 @@ interface PendingSendsOptions {
   readonly isLive: () => boolean;
   readonly signal: Signal;
   readonly sends: KeptSends;
-  /** Asks for the newest page of the history that a row's message would stand in. */
+  /** Asks for the newest page of the row's conversation. */
   readonly readHistory: (row: PendingSend) => void;
 }
 
-/** A text that may have arrived without a word of it: the history tells. */
+/** The search for a text that may have been stored without an answer: the history tells. */
 interface Search {
   /** How far back the history has to be read. */
   readonly since: number;
-  /** What becomes of it when it never arrived. */
+  /** What happens to the text if the history doesn't hold it. */
   readonly ifMissing: 'send again' | 'fail';
-  /** On the monotonic clock. */
+  /** When a page was last asked for or came, on the monotonic clock. */
   askedAt: number;
 }
 
@@ -45,21 +45,21 @@ type Extra = Readonly<Record<string, unknown>>;
 
 const NONCE_LETTER: Record<SendFrameType, string> = { 'dm-send': '', 'group-send': 'g', 'channel-send': 'c' };
 
-/** Neither stored, as far as is known, nor refused. */
+/** The server has neither confirmed nor refused the text. */
 const isUnsettled = ({ sentId, failed }: PendingSend) =>
   sentId === undefined && (failed === undefined || failed === 'timeout' || failed === 'outbox-dropped');
 
-/** Two devices of one account may write in the same millisecond. */
+/** Makes nonces unique: two devices of one account may write in the same millisecond. */
 const randomMark = () => randomBytes(6).reduce((text, byte) => text + byte.toString(36).padStart(2, '0'), '');
 
-/** The messages on their way: each shows at once, and goes, fails or stays by what the server answers. */
+/** The texts on their way. Each shows at once as a row, which goes, fails or stays by the server's answer. */
 export class PendingSends {
   private pending: PendingRows = new Map();
   /** Since when the connection has held without a break; time offline never counts against a send. */
   private liveSince: number | undefined;
   /** Whether the server echoes nonces; direct messages always carry one. */
   private nonces: boolean | undefined;
-  /** By nonce. */
+  /** Searches in progress, by nonce. */
   private readonly searches = new Map<string, Search>();
   private readonly stopSweep: Cancel;
 
@@ -125,7 +125,7 @@ export class PendingSends {
     );
   }
 
-  /** Before a page joins the window: a message that stands in it was sent, whatever became of its echo. */
+  /** Called before a page joins the window: a text that stands on the page was stored, even if its echo was lost. */
   beforeHistory(conversation: string, page: readonly ChatMessage[], myId: string | undefined): void {
     const rows = this.rowsOf(conversation);
     if (rows.length) this.setRows(conversation, settlePendingByNonce(rows, page, myId));
@@ -146,7 +146,7 @@ export class PendingSends {
     return [...this.pending].some(([key, rows]) => isMeant(key) && rows.some(isUnsettled));
   }
 
-  /** Drops the rows of conversations that are gone. With a reason they stay, and those on their way fail by it. */
+  /** Drops the rows of conversations that are gone. With a `reason` the rows stay, and unsettled ones fail for it. */
   prune(isKept: (conversation: string) => boolean, reason?: SendFailureReason): void {
     for (const [key, rows] of this.pending) {
       if (isKept(key)) continue;
@@ -156,7 +156,10 @@ export class PendingSends {
     }
   }
 
-  /** Takes in the texts whose fate is open, at each sign-in: each waits, or has to be looked for. */
+  /**
+   * Called at each sign-in with the texts that the server has not confirmed. Those written before are searched for in
+   * the history.
+   */
   restore(entries: readonly OutboxEntry[]): void {
     if (this.nonces === false) return;
     this.set(mergeRestoredPending(this.pending, entries, this.options.type));
@@ -169,7 +172,10 @@ export class PendingSends {
     return Math.min(...since.map((time) => time ?? Number.POSITIVE_INFINITY));
   }
 
-  /** The history was read back to that time: what was looked for, written since, and is not there never arrived. */
+  /**
+   * Called when the history was read from the present back to `ts`: a text that was written later and wasn't found
+   * never arrived.
+   */
   onReadBackTo(conversation: string, ts: number): void {
     for (const { nonce, failed } of this.rowsOf(conversation)) {
       const search = this.searches.get(nonce);
@@ -202,7 +208,7 @@ export class PendingSends {
     return row;
   }
 
-  /** Forgets the rows. What is kept of them elsewhere is not theirs to settle. */
+  /** Drops the rows without a word to the outbox, which keeps the texts for the next sign-in. */
   reset(): void {
     this.searches.clear();
     this.set(this.pending.size ? new Map() : this.pending);
@@ -230,7 +236,7 @@ export class PendingSends {
           failed === undefined &&
           sendIsOverdue(this.options.sends.writtenAt(nonce), now, this.liveSince),
       );
-      // Before it fails, the history is asked: only the answer may have been lost.
+      // Before an overdue text fails, the history is searched: only the echo may have been lost.
       this.lookFor(
         overdue.filter(({ nonce }) => !this.searches.has(nonce)),
         'fail',

@@ -43,7 +43,7 @@ test('only the answer to the latest search is taken', async () => {
   expect([sent.length, clock.pending]).toEqual([1, 0]);
 });
 
-test('what is found stays as its conversation has it, and is asked for anew after a break', async () => {
+test('results follow edits and deletions, and are asked for again after a reconnect', async () => {
   const at = (messageId: string, conv: string, ts = 5) => ({ ...found, messageId, conv, ts });
   const hits = [
     at('a', 'dm:ann'),

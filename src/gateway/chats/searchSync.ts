@@ -32,7 +32,7 @@ type SearchStatus = 'idle' | 'searching' | 'done' | 'unreachable';
 
 export interface SearchState {
   readonly query: string;
-  /** Those of the last answered search stay until the next answer. */
+  /** The results of the last answered search stay until the next answer. */
   readonly results: readonly SearchHit[] | null;
   readonly status: SearchStatus;
   /** The server left some matches or conversations out. */
@@ -83,7 +83,7 @@ export function createSearchSync({ send, awaitLive, clock = systemClock }: Searc
     clearSearch: () => end(NO_SEARCH),
   };
 
-  // What is found stays open, and others go on changing it.
+  // Results stay on screen while their messages are edited or deleted.
   function drop(isGone: (hit: SearchHit) => boolean): void {
     const { results } = store.get();
     if (results?.some(isGone)) patch(store, { results: results.filter((hit) => !isGone(hit)) });
@@ -98,7 +98,7 @@ export function createSearchSync({ send, awaitLive, clock = systemClock }: Searc
 
   const frames = { ...connectionFrames, ...messageFrames };
   const handlers: Handlers<typeof frames> = {
-    // Nobody tells of what was edited or deleted meanwhile. The hits stay until the answer is there.
+    // Edits and deletions may have been missed: searches again, and shows the old results until the answer comes.
     'auth-ok'() {
       const { status, query } = store.get();
       if (status !== 'done') return;

@@ -6,7 +6,8 @@ interface AboutMessage {
   readonly messageId: string;
 }
 
-// The three kinds of conversation say the same under names of their own, beside the fields that name the conversation.
+// Direct messages, groups and channels send the same frames under their own type names, each with the fields that name
+// the conversation.
 const page = () => later<Open>();
 const readMark = () => later<Open<{ readonly upToTs: number }>>();
 const typing = () => now<Open<{ readonly isTyping: boolean }>>();

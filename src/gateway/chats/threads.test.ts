@@ -64,7 +64,7 @@ const history = (messages: ChatMessage[], more: object = {}) =>
   dms.handle({ type: 'dm-history', withUserId: 'ann', messages, hasMore: true, ...more });
 const rows = () => ann.unsent.sends;
 
-test('older messages that a lost line has swallowed are asked for again, and taken', () => {
+test('a request for older messages that was lost with the connection is sent again', () => {
   history([from('ann', 100)]);
   ann.history.loadOlder();
   dms.handle({ type: 'auth-ok', features: {} });
@@ -93,7 +93,7 @@ describe('a send', () => {
     live = true;
     await clock.advance(25_000);
     expect([last()?.type, rows()[0]?.failed]).toEqual(['dm-history-req', undefined]);
-    // A page that ends too early says nothing.
+    // A page that doesn't reach back far enough proves nothing.
     const now = clock.now();
     history([from('ann', now)]);
     expect([last(), rows()[0]?.failed]).toMatchObject([{ before: now }, undefined]);
@@ -106,7 +106,7 @@ describe('a send', () => {
     expect([rows(), line.kept.open]).toEqual([[], []]);
   });
 
-  test('that the server refused goes out anew as another one', () => {
+  test('that the server refused is retried under a new nonce', () => {
     ann.send('Hi');
     const { nonce } = rows()[0]!;
     dms.handle({ type: 'dm-rejected', toUserId: 'ann', clientNonce: nonce, reason: 'throttled' });
@@ -140,7 +140,7 @@ describe('a send', () => {
     expect(rows()).toEqual([]);
   });
 
-  test('to somebody who is no friend any more is told of once, and waits until they are one again', () => {
+  test('to somebody who is no longer a friend is reported once, and stays as failed', () => {
     line.state.down = true;
     ann.send('Hi');
     const friends = (...all: Friend[]) => dms.handle({ type: 'friend-list', friends: all });
@@ -179,14 +179,14 @@ test('a message counts once, alerts with the name of its sender, and mentions st
   expect(dms.api.mentionUnread.has('ann')).toBe(false);
 });
 
-test('only who sees the newest of all messages has read them', () => {
+test('messages count as read only once the person sees the newest of all', () => {
   const marks = () => sent.filter(({ type }) => type === 'dm-read').map(({ upToTs }) => upToTs);
   const state = () => [dms.api.unread.get('ann') ?? 0, marks()];
   const [old, first, second, third] = [from('ann', 5), from('ann', 10), from('ann', 20), from('ann', 30)];
   dm(first);
   ann.history.setActive(true);
   ann.history.see(first.id);
-  // What else there is has yet to come.
+  // The newest page has yet to come.
   expect(state()).toEqual([1, []]);
   history([old, first]);
   expect(state()).toEqual([0, [10]]);
@@ -202,7 +202,7 @@ test('only who sees the newest of all messages has read them', () => {
   history([old, first, second]);
   ann.history.see(second.id);
   expect(state()).toEqual([0, [10, 20]]);
-  // After a break, more may have been written than what comes now.
+  // After a reconnect, more may have been written than the live message.
   dms.handle({ type: 'auth-ok', features: { jumpToMessage: true } });
   dm(third);
   ann.history.see(third.id);
@@ -212,7 +212,7 @@ test('only who sees the newest of all messages has read them', () => {
   expect(state()).toEqual([1, [10, 20]]);
 });
 
-describe('to who looks elsewhere', () => {
+describe('notifications', () => {
   const [one, two, three] = [from('ann', 10), from('ann', 20), from('ann', 30)];
   const told = () =>
     onDirectMessage.mock.calls.splice(0).map(([message, , , late]) => {
@@ -226,14 +226,14 @@ describe('to who looks elsewhere', () => {
     });
   const lineIsBack = () => dms.handle({ type: 'auth-ok', features: {} });
 
-  test('the newest of what came while the line was broken is told once', () => {
+  test('tell once of the newest message that came while the connection was broken', () => {
     listed(one, 1);
     history([one]);
     expect(told()).toEqual([]);
     lineIsBack();
     listed(three, 3);
     expect(last()).toEqual({ type: 'dm-history-req', withUserId: 'ann' });
-    // The page was lost with the line.
+    // The page was lost with the connection.
     lineIsBack();
     listed(three, 3);
     history([one, two, three]);
@@ -244,7 +244,7 @@ describe('to who looks elsewhere', () => {
     expect(told()).toEqual([]);
   });
 
-  test('a message that was edited is told of again only in the place where it stands', () => {
+  test('change with an edited message only if they show it', () => {
     const edit = ({ id }: ChatMessage) =>
       dms.handle({ type: 'dm-edited', messageId: id, fromUserId: 'ann', body: 'new', editedAt: 40 });
     for (const message of [one, two]) dm(message);
@@ -256,14 +256,14 @@ describe('to who looks elsewhere', () => {
     expect(told()).toEqual([[two.id, { insteadOf: two.id }]]);
   });
 
-  test('a message that is gone gives its place to what else is unread', () => {
+  test('of a deleted message change to what else is unread', () => {
     const gone = ({ id }: ChatMessage) =>
       dms.handle({ type: 'dm-deleted', messageId: id, withUserId: 'ann' });
     for (const message of [one, two, from(ME, 25), three]) dm(message);
     told();
     gone(three);
     expect(told()).toEqual([[two.id, { insteadOf: three.id }]]);
-    // The other one was taken back while the line was broken.
+    // The message that is shown now was deleted while the connection was broken.
     lineIsBack();
     listed(one, 1);
     history([one]);
@@ -277,7 +277,7 @@ describe('to who looks elsewhere', () => {
   });
 });
 
-test('a server that ceases to find messages in the past lets nobody stay there', () => {
+test('a server that ends its support for jumps brings the thread back to the present', () => {
   const [old, newest] = [from('ann', 5), from('ann', 90)];
   const allow = (jumpToMessage: boolean) =>
     dms.handle({ type: 'features-update', features: { jumpToMessage } });
@@ -318,7 +318,7 @@ test('the list shows what was said with somebody who is a friend again', () => {
   expect(ann.newest).toEqual(message);
 });
 
-test('what a reader holds never changes under it, and stays the same object until something changes', () => {
+test('a list that was handed out never changes, and stays the same object until something changes', () => {
   dm(from('ann', 1));
   const before = dms.api;
   const list = ann.history.messages;
@@ -385,7 +385,7 @@ describe('after a break', () => {
   };
   const loaded = () => ann.history.messages.map((m) => m.id);
 
-  test('what was taken back meanwhile goes, from the far end of an open thread too, and out of quotes', () => {
+  test('what was deleted meanwhile goes, from the far end of an open thread too, and out of quotes', () => {
     const [first, second, third] = [from('ann', 10), from('ann', 20), from('ann', 30)];
     const answer = from('ann', 40, { replyTo: { id: third.id, body: 'Hello' } });
     ann.history.setActive(true);
@@ -401,7 +401,7 @@ describe('after a break', () => {
     expect(sent.filter((f) => f.before !== undefined)).toHaveLength(1);
   });
 
-  test('whoever reads in the past is left there, and a jump that nobody waits for changes nothing', async () => {
+  test('whoever reads in the past stays there, and a jump that was given up or came too late changes nothing', async () => {
     const old = from('ann', 5);
     ann.history.setActive(true);
     ann.history.jumpTo?.(old.id);
@@ -678,7 +678,7 @@ describe('a group', () => {
     expect(onGroupMessage).toHaveBeenCalledTimes(1);
   });
 
-  test('says of its own text that it is too long to be sent at all', () => {
+  test('shows a text that is too large to be sent as failed', () => {
     crew.send('x'.repeat(600_000));
     expect(crew.unsent.sends).toMatchObject([{ failed: 'too-long' }]);
     expect(sent.some((f) => f.type === 'group-send')).toBe(false);
@@ -694,7 +694,7 @@ describe('a group', () => {
     expect(onGroupCreated).toHaveBeenCalledTimes(1);
   });
 
-  test('says by how far I have read whether a message was unread that is deleted and was never loaded', () => {
+  test('uses the read mark to tell whether a deleted message that was never loaded was unread', () => {
     const lastMessage = { body: 'Hello', fromUserId: 'ann' };
     const summary = { kind: 'group', id: 'g', unread: 2, mentionUnread: 0, lastActivityTs: 30, lastMessage };
     groups.handle({ type: 'conversation-list', conversations: [summary] });

@@ -32,9 +32,9 @@ import { type ServerCount, UnreadCounts } from './unreadCounts';
 /** The fields by which the frames of a conversation name it. */
 interface Address {
   readonly names: Names;
-  /** Where a text, or a sign of typing, is sent, if that is named otherwise. */
+  /** For frames that send a text or a typing notice, where they name the conversation differently. */
   readonly to?: Names;
-  /** Beside the id of one of its messages, if that is. */
+  /** For frames about one message, where they name the conversation differently. */
   readonly beside?: Names;
 }
 
@@ -42,28 +42,28 @@ type Removal = Extract<ThreadFrames, { readonly type: `${string}-delete${string}
 
 interface ThreadFamily {
   readonly prefix: 'dm' | 'group' | 'channel';
-  /** The frame that takes a message back. */
+  /** The type of the frame that deletes a message. */
   readonly removal: Removal['type'];
-  /** Direct messages alert even while they are looked at; whoever is told decides. */
+  /** Whether `onAlert` is called even while the person looks at the conversation; the callback then decides. */
   readonly alertsInView: boolean;
   /** Of what was missed, only mentions are worth a notification. */
   readonly alertsOfMentions?: boolean;
   readonly addressOf: (id: string, communityId?: string) => Address;
-  /** Where a conversation may come back, what was on its way there waits as failed, for this reason. */
+  /** Set where a conversation may come back: its unsent texts then stay, as failed for this reason. */
   readonly whenGone?: SendFailureCode;
 }
 
-/** Who is told of what the person has to hear outside the conversation. */
+/** Callbacks for what the person has to hear outside the conversation. */
 export interface NotificationHost {
   /** A text was still on its way to a conversation that is gone. */
   readonly onUnsentGone?: () => void;
-  /** Ends what still goes up for messages to conversations that are gone, and gives whether anything did. */
+  /** Ends the uploads for messages to conversations that are gone; true if there were any. */
   readonly endUploads?: (isGone: (ref: string) => boolean) => boolean;
   /** Whether the person is to be notified of what came while the line was broken. */
   readonly hearsOfMissed?: () => boolean;
   /** Whether a notification shows this message. */
   readonly isNotified?: (messageId: string) => boolean;
-  /** That message is gone, and nothing else is unread that could be told of instead. */
+  /** A message that a notification may show is gone, and no other unread one can take its place. */
   readonly onMessageGone?: (messageId: string) => void;
 }
 
@@ -76,7 +76,7 @@ export interface ThreadsOptions extends NotificationHost {
   readonly isLive: () => boolean;
   readonly isBlocked?: (userId: string) => boolean;
   readonly onAlert: OnAlert;
-  /** While the line was broken, all was read elsewhere, or taken back. */
+  /** While the connection was broken, all that was unread was read on another device, or deleted. */
   readonly onAllRead: (names: Names) => void;
   /** The person has opened a conversation. */
   readonly onEnter?: (names: Names) => void;
@@ -89,29 +89,32 @@ export class Threads {
   readonly newest: NewestMessages;
   readonly pins = new LiveMap<string, readonly ChatMessage[]>(this.signal);
   readonly jumpTarget = new LiveMap<string, string>(this.signal);
-  /** Conversation to who types there. */
+  /** By conversation: who has typed there, and whether they still do. */
   readonly typing = new LiveMaps<string, string, boolean>(this.signal);
-  /** Conversation to how far each member has read. */
+  /** By conversation: the time up to which each member has read. */
   readonly reads = new LiveMaps<string, string, number>(this.signal);
-  /** When that was, for those conversations whose frames say it. */
+  /** By conversation: when the friend read up to their mark. Only direct messages tell. */
   readonly readTimes = new LiveMap<string, number>(this.signal);
   readonly pending: PendingSends;
 
   readonly family: ThreadFamily;
   readonly send: Send<typeof threadSends>;
 
-  /** The conversation on screen, and the last that was. */
+  /** The conversation on screen. `last` stays when the person leaves it. */
   private active: string | null = null;
-  /** The newest message there, while it is before the person's eyes. */
+  /** The newest message of the conversation on screen, while the person sees it. */
   private seen: string | null = null;
-  /** Whether they are reading further up there. */
+  /** Whether the person has scrolled up in the conversation on screen. */
   private isReadingUp = () => false;
   private last: { readonly key: string; readonly names: Names } | null = null;
 
   private readonly typingTimers: KeyedTimers;
   private readonly belated: BelatedAlerts;
   private readonly deletedUnread: DeletedUnread;
-  /** The server has given its counts in this account, and has yet to do so again on a new line. */
+  /**
+   * `isCounted`: the server has sent its unread counts since the sign-in. `isBack`: it has yet to send them again after
+   * a reconnect.
+   */
   private isCounted = false;
   private isBack = false;
 
@@ -160,7 +163,7 @@ export class Threads {
     this.pending = new PendingSends({ type, clock, isLive, signal, sends, readHistory });
   }
 
-  // --- What the screens ask for
+  // --- Called by the screens
 
   sendMessage(
     key: string,
@@ -188,7 +191,10 @@ export class Threads {
     );
   }
 
-  /** Sends a failed text again. Unless the server refused it, it may be stored: then its nonce tells so. */
+  /**
+   * Sends a failed text again. Unless the server refused it, it may be stored already: then it keeps its nonce, which
+   * tells.
+   */
   retry(key: string, nonce: string): void {
     const row = this.pending.takeFailed(key, nonce);
     if (!row) return;
@@ -197,7 +203,7 @@ export class Threads {
     this.sendMessage(key, body, extra, communityId, mayBeStored ? nonce : undefined);
   }
 
-  /** Until the server can hear of it, the message says that it goes. */
+  /** While the deletion waits for the connection, the message is shown as being deleted. */
   removeMessage(key: string, frame: Removal): void {
     if (this.send(frame)) return;
     this.windows.change(key, frame.messageId, (m) => ({ ...m, leaving: true }));
@@ -218,8 +224,8 @@ export class Threads {
   }
 
   /**
-   * The person sees this message, the last one listed in the conversation on screen; null when they look at something
-   * else. Nothing counts as read but by this.
+   * Called with the message that the person sees, the last one listed in the conversation on screen, or with null. What
+   * is on screen counts as read only by this.
    */
   see(key: string, messageId: string | null): void {
     if (key !== this.active) return;
@@ -231,7 +237,7 @@ export class Threads {
     return this.last?.names ?? null;
   }
 
-  // --- What the server says
+  // --- Frames from the server
 
   onAuthOk(features: { readonly chatSendNonce?: unknown; readonly jumpToMessage?: unknown }): void {
     this.pending.onAuthOk(features.chatSendNonce === true);
@@ -241,7 +247,7 @@ export class Threads {
     if (last && this.windows.at(last.key).place !== 'past') this.windows.askNewest(last.key, last.names);
   }
 
-  /** Forgets the conversations that others took away, or another device has left. */
+  /** Forgets the conversations that are not kept: others have taken them away, or another device has left them. */
   lose(isKept: (key: string) => boolean): void {
     const { endUploads, onUnsentGone } = this.options;
     const kind = this.family.prefix;
@@ -261,7 +267,7 @@ export class Threads {
     if (this.last && !isKept(this.last.key)) this.last = null;
   }
 
-  /** Drops the messages that have outlived the time the conversation keeps them. */
+  /** Drops the messages that are older than the conversation keeps them. */
   expire(key: string, before: number): void {
     const pins = pruneBefore(this.pins.get(key) ?? [], before);
     if (pins) this.pins.set(key, pins);
@@ -289,7 +295,7 @@ export class Threads {
     for (const [key, names] of unclear) this.windows.askNewest(key, names);
   }
 
-  /** Whether a notification is to say something else than before the line broke. */
+  /** Whether the conversation's notification may have to change after a break of the connection. */
   private isChanged({ id, lastActivityTs, mentionUnread = 0 }: ServerCount, mentions = 0): boolean {
     if (!this.options.hearsOfMissed?.()) return false;
     const lastTs = this.newest.lastTsOf(id);
@@ -312,7 +318,7 @@ export class Threads {
     if (key !== this.last?.key) this.windows.shorten(key);
     this.newest.onMessage(key, message);
     const own = message.fromUserId === this.options.selfId();
-    // What I just wrote must be seen: back to the present.
+    // The person has to see what they just wrote: the thread returns to the present.
     if (own && isParked) this.windows.returnToPresent(key, names);
     if (own) return;
     const inView = this.isInView(key);
@@ -323,12 +329,12 @@ export class Threads {
     this.options.onAlert(message, key, mention);
   }
 
-  /** Gives back whether the page was taken into the window. */
+  /** Takes in a page of history; true if it was merged into the window. */
   onHistory(key: string, page: HistoryFrame): boolean {
     const { before, aroundId, messages } = page;
     const isNewest = before === undefined && aroundId === undefined;
     const newest = messages.reduce<ChatMessage | undefined>((a, b) => (a && a.ts >= b.ts ? a : b), undefined);
-    // Whatever becomes of the page: a text that stands in it has arrived.
+    // Even if the page isn't taken, a text that stands on it has arrived.
     this.pending.beforeHistory(key, messages, this.options.selfId() ?? undefined);
     const readBackTo = this.windows.readBackBy(key, page);
     const isReadingUp = key === this.active && this.isReadingUp();
@@ -352,12 +358,12 @@ export class Threads {
     return merged !== null;
   }
 
-  /** The history has been read from the present back to that time, the start of this page. */
+  /** Called when the history was read from the present back to `ts`, where this page begins. */
   private onReadBackTo(key: string, ts: number, page: HistoryFrame): void {
     this.pending.onReadBackTo(key, ts);
     const readUpTo = this.counts.markOfUnread(key);
     if (readUpTo !== undefined && ts <= readUpTo) {
-      // To who reads in the past, only the newest page shows what is unread.
+      // While the window shows the past, only the newest page tells what is unread.
       const newestPage = page.before === undefined ? page.messages : undefined;
       const newer = this.windows.at(key).loadedSince(readUpTo) ?? newestPage;
       if (newer) this.deletedUnread.countFrom(key, readUpTo, newer);
@@ -419,7 +425,7 @@ export class Threads {
     if (key !== undefined) this.windows.change(key, reaction.messageId, (m) => applyReaction(m, reaction));
   }
 
-  /** The other side's devices have what I sent up to this time. */
+  /** Marks the person's messages up to this time as delivered to the friend's devices. */
   onDelivered(key: string, upToTs: number): void {
     const me = this.options.selfId();
     const { now } = this.windows.at(key);
@@ -441,7 +447,7 @@ export class Threads {
     if (pins) this.pins.set(key, applyPinsListDelta(pins, messageId, pinned, loaded));
   }
 
-  /** Marks only move forward. */
+  /** Takes a read receipt; an older one never moves the mark back. */
   onReceipt(key: string, userId: string, upToTs: number, readAt?: number): void {
     if (upToTs > (this.reads.get(key)?.get(userId) ?? 0)) this.setRead(key, userId, upToTs, readAt);
   }
@@ -452,17 +458,17 @@ export class Threads {
     else this.readTimes.set(key, readAt);
   }
 
-  /** What there is to know of all conversations together, each by its id. */
+  /** The state of all conversations by id, for the synchroniser's api. */
   readonly lists = () => ({
     unread: this.counts.unread.snapshot,
     mentionUnread: this.counts.mentions.snapshot,
     /** The last message, as a list of conversations shows it; null where no text may be shown. */
     newest: this.newest.known.snapshot,
-    /** What the server has not stored yet. */
+    /** Texts that the server has not stored yet. */
     unsent: this.pending.rows,
   });
 
-  /** What the hub hands on of the client's outbox. */
+  /** The synchroniser's part in the client's outbox; the hub calls it. */
   readonly outbox = {
     restoreOutbox: (entries: readonly OutboxEntry[]) => this.pending.restore(entries),
     outboxDropped: (entries: readonly OutboxEntry[]) => this.pending.dropped(entries),
@@ -501,7 +507,7 @@ export class Threads {
     if (newest) this.counts.sendRead(active, last.names, newest.ts);
   }
 
-  /** These messages are no longer there: nothing that shows them may stay. */
+  /** Removes these messages wherever they show: from the window, the pins, quotes and pending rows. */
   private forget(key: string, gone: ReadonlySet<string>): void {
     for (const id of gone) this.pending.onDeleted(id);
     const left = withoutMessages(this.windows.at(key).now, gone);
@@ -511,7 +517,10 @@ export class Threads {
   }
 }
 
-/** Null when none of them is there. A reply to one that goes keeps only the mark that it is gone. */
+/**
+ * The messages without those that are gone; null when nothing changes. A reply to one of them only keeps the mark that
+ * it was deleted.
+ */
 function withoutMessages(
   messages: readonly ChatMessage[],
   gone: ReadonlySet<string>,

@@ -8,13 +8,13 @@ import type { Names } from './historyWindows';
 interface ReadMark {
   readonly names: Names;
   readonly upToTs: number;
-  /** Sent since the server last gave its counts: they may have been made without it. */
+  /** Sent since the server's last counts: its next ones may have been made without this mark. */
   readonly isNew: boolean;
 }
 
 export interface ServerCount {
   readonly id: string;
-  /** Of a channel. */
+  /** Set for channels. */
   readonly communityId?: string;
   readonly unread?: number | undefined;
   readonly mentionUnread?: number | undefined;
@@ -55,8 +55,8 @@ export class UnreadCounts {
   }
 
   /**
-   * Takes the server's counts in place of ours, but for what was read here since. Gives the conversations where only
-   * the history can tell how much of the count that is.
+   * Replaces the counts with the server's, except where everything was read here since. Gives the conversations where
+   * only the history can tell how much of the server's count is still unread.
    */
   recount(
     counts: Iterable<ServerCount>,
@@ -69,7 +69,7 @@ export class UnreadCounts {
       if (n <= 0 || isLookedAt(id)) continue;
       const mark = this.marks.get(id);
       if (mark) {
-        // It may have been lost with the line.
+        // Sent again, because the mark may have been lost with the connection.
         this.options.sendMark(mark.names, mark.upToTs);
         if (lastActivityTs !== undefined && lastActivityTs <= mark.upToTs) continue;
         if (mark.isNew) unclear.push([id, mark.names]);

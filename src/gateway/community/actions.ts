@@ -1,5 +1,5 @@
-// What a member may ask of a community, each as the one frame that asks it. Answers and refusals come as frames of
-// their own. No screen on the phone manages roles and channels yet.
+// The requests that a member can send to a community, one frame each. Answers and refusals come as frames of their own.
+// No screen on the phone manages roles and channels yet.
 
 import type { Channel, CommunityMember } from '../../vocabulary/community/communities';
 import type { PermMask } from '../../vocabulary/community/permissions';

@@ -69,14 +69,14 @@ export function createChannels(options: ChannelsOptions) {
     /** The channel that was last on screen, to be brought up to date after a break. */
     lastActive: () => threads.lastActive as ChannelRef | null,
 
-    /** Drops what the community no longer keeps. */
+    /** Drops the messages that are older than the community keeps them. */
     expire({ channels, channelRetentionDays }: Community) {
       if (channelRetentionDays === undefined) return;
       const before = options.clock.now() - channelRetentionDays * DAY_MS - RETENTION_GRACE_MS;
       for (const { id } of channels) threads.expire(id, before);
     },
 
-    /** Takes the counts of the server's full list in place of ours. */
+    /** Replaces the unread counts with those of the server's full list. */
     recount: (communities: readonly Community[]) =>
       threads.recount(
         communities.flatMap((c) => c.channels.map((channel) => ({ ...channel, communityId: c.id }))),

@@ -39,7 +39,7 @@ const events = (communityId: string, ...all: object[]) =>
 const shown = () => [...sync.api.communityEvents.keys()];
 const asked = () => sent.splice(0).map(({ type, communityId, reqId }) => communityId ?? reqId ?? type);
 
-test('an answer shows at once, and until the server has heard it', () => {
+test('the person’s answer to an event shows at once, and over older lists until the server has it', () => {
   const answer = () =>
     sync.api.communityEvents.get('k')?.[0]?.attendees?.find(({ userId }) => userId === 'me')?.rsvp;
   const old = event('e', 1, { attendees: [{ userId: 'me', rsvp: 'yes' }] });
@@ -48,7 +48,7 @@ test('an answer shows at once, and until the server has heard it', () => {
     sync.api.rsvpCommunityEvent('k', 'e', rsvp);
     expect(answer()).toBe(rsvp);
   }
-  // A list that was on its way, or comes before the answer that waits for the connection.
+  // This list was made before the server had the answer.
   events('k', old);
   expect(answer()).toBe('maybe');
   line.hear();
@@ -73,7 +73,7 @@ describe('joining the call of an event', () => {
     expect([sync.api.joiningEvents.size, clock.pending]).toEqual([0, 0]);
   });
 
-  test('nobody waits for a room that comes too late', async () => {
+  test('ends after 30 seconds, and a room that comes later counts as not asked for', async () => {
     const join = sync.api.joinCommunityEvent('k', 'e');
     await clock.advance(30_000);
     expect(await join).toMatchObject({ reason: 'no-reply' });
@@ -141,7 +141,7 @@ test('the events looked at are asked for again after a reconnect and when the ri
   expect([shown(), asked()]).toEqual([[], []]);
 });
 
-test('a list that may be wrong goes when nobody looks at it, so that the next one to look asks', () => {
+test('an event list that may be out of date is dropped unless somebody looks at it', () => {
   list('k', 'l', 'm');
   for (const id of ['k', 'l', 'm']) events(id);
   sync.api.requestCommunityEvents('k');

@@ -55,7 +55,7 @@ function withAnswer(event: CommunityEvent, userId: string, rsvp: Rsvp): Communit
 const audienceOf = (community: FramedCommunity) => eventAudienceKey(communityFromFrame(community));
 
 interface EventState {
-  /** By community, in the order of their start. */
+  /** By community id, in the order of their start. */
   readonly communityEvents: ReadonlyMap<string, Events>;
   /** The events whose call is being joined. */
   readonly joiningEvents: ReadonlyMap<string, true>;
@@ -75,7 +75,7 @@ export function createEventSync(options: EventSyncOptions) {
   const state = store.get;
   const set = (fields: Partial<EventState>) => patch(store, fields);
 
-  /** The communities of the screen and of the running call. */
+  /** The community whose events are on screen, and (`pinned`) the one of the running event call. */
   let viewed: string | null = null;
   let pinned: string | null = null;
   let wantsMine = false;
@@ -83,9 +83,9 @@ export function createEventSync(options: EventSyncOptions) {
   const requests = new Map<string, 'full' | 'subset'>();
   const timers = new KeyedTimers(clock);
   const skipped = new Set<string>();
-  /** What decides which events the member sees, for each of their communities. */
+  /** By community id: a key for what decides which of its events the member sees. */
   const audiences = new Map<string, string>();
-  /** Communities whose events may have changed unheard. */
+  /** Communities whose events may be out of date. */
   const stale = new Set<string>();
 
   const joins = new Waiters<EventJoinResult, SentBy<typeof eventSends>>({
@@ -97,7 +97,7 @@ export function createEventSync(options: EventSyncOptions) {
 
   const ask = (communityId: string) => send({ type: 'community-events-req', communityId });
 
-  /** A list may be older than the member's answers. */
+  /** Adds the member's answers that the server may not have yet: a list may be older. */
   function withOwnAnswers(events: Events): Events {
     const userId = options.selfIdRef.current;
     const answers = options.unheard.of('community-event-rsvp');
@@ -120,7 +120,7 @@ export function createEventSync(options: EventSyncOptions) {
     timers.stopAll();
   }
 
-  /** True when that was the last request waiting. */
+  /** Ends a request; true when no other one is waiting. */
   function endRequest(reqId: string): boolean {
     timers.stop(reqId);
     return requests.delete(reqId) && requests.size === 0;
@@ -208,7 +208,7 @@ export function createEventSync(options: EventSyncOptions) {
         ask(id);
       }
       if (!wantsMine) {
-        // Whoever looks at one of the others next finds it missing, and asks.
+        // The events of the other communities go: a screen that needs them asks for them anew.
         set({ communityEvents: pruneWhere(state().communityEvents, (_, id) => !isLookedAt(id)) });
         return;
       }

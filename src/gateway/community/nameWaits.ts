@@ -1,11 +1,11 @@
-// What somebody has written whose name isn't known yet waits a moment for the list of members, so that the person reads
-// who it was.
+// When a message comes whose author's name isn't known yet, its notification waits a moment for the list of members, so
+// that it can show the name.
 import type { Cancel, Clock } from '../../platform/clock';
 
 const NAMES_WAIT_MS = 3000;
 
 interface Wait {
-  /** By message. */
+  /** The notifications that wait, by message id. */
   readonly tells: Map<string, () => void>;
   readonly stop: Cancel;
 }
@@ -30,7 +30,7 @@ export function createNameWaits(clock: Clock) {
         });
     },
     end,
-    /** The message is gone before anybody was told of it. */
+    /** Called when a message is deleted: its notification isn't needed any more. */
     drop(messageId: string): void {
       for (const { tells } of waits.values()) tells.delete(messageId);
     },

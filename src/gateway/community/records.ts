@@ -90,7 +90,7 @@ export interface AuditPage {
   readonly more: boolean;
 }
 
-/** Community to the action that was filtered by, "" for all, to what is loaded of its log. */
+/** What is loaded of the logs: by community id, then by the action that the log was filtered by ("" for none). */
 type CommunityAudit = ReadonlyMap<string, ReadonlyMap<string, AuditPage>>;
 
 interface AuditFrame extends AuditPage {
@@ -121,7 +121,7 @@ export interface CommunityErrorFrame {
 
 export const errorClaimKey = (kind: string, ref?: string | null): string => `${kind}|${ref ?? ''}`;
 
-/** The handler that waits for this very refusal; it hears of one only. */
+/** Takes out the handler that claimed this refusal: a claim is good for one refusal only. */
 export function takeErrorClaimant(
   claims: Map<string, ErrorHandler>,
   frame: Pick<CommunityErrorFrame, 'for' | 'ref'>,

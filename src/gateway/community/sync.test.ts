@@ -92,7 +92,7 @@ const history = (messages: ChatMessage[], more: object = {}) =>
 test.each([
   ['offline', true],
   ['as the line died', false],
-])('a channel read %s is told as read once more, and only what came since counts', (_when, down) => {
+])('a channel read %s is reported as read again, and only newer messages count', (_when, down) => {
   const counted = (unread: number) =>
     list(community('c', { channels: [channel('c1', { unread, mentionUnread: 1 })] }));
   counted(2);
@@ -115,7 +115,7 @@ test.each([
 });
 
 describe('communities', () => {
-  test('a new one completes what this device asked for, and nothing else does', () => {
+  test('a new one answers this device’s request to create or join one, and nothing else does', () => {
     const upsert = (id: string, more = {}) =>
       sync.handle({ type: 'community-upsert', community: community(id, more) });
     upsert('added');
@@ -139,7 +139,7 @@ describe('communities', () => {
     expect(told.onCommunityError.mock.calls).toEqual([['No'], [KIND_NOT_SUPPORTED]]);
   });
 
-  test('what was asked for long ago says so when it comes, each of two as what it is', async () => {
+  test('each new one answers the request that fits it, and a late one is reported as late', async () => {
     sync.api.createCommunity('Mine', 'company');
     sync.api.acceptCommunityInvite('code');
     await clock.advance(4000);
@@ -155,7 +155,7 @@ describe('communities', () => {
     ]);
   });
 
-  test('one that is gone takes along all that was kept of it', () => {
+  test('one that is gone leaves nothing behind', () => {
     chat().history.setActive(true);
     sync.api.sendVoiceJoin('c', 'c2');
     roster(member('ann'));
@@ -181,7 +181,7 @@ describe('communities', () => {
     expect(sent).toEqual([]);
   });
 
-  test('a refusal is told to who waits for it, else to everybody', () => {
+  test('a refusal reaches the handler that claimed it, else the general one', () => {
     const [first, second] = [vi.fn(), vi.fn()];
     const refuse = (ref?: string) =>
       sync.handle({ type: 'community-error', for: 'leave-request', error: 'No', ...(ref ? { ref } : {}) });
@@ -204,7 +204,7 @@ describe('communities', () => {
     expect(sync.api.inviteInfoByCode.get('x')).toMatchObject({ valid: false, reason: 'full' });
   });
 
-  test('an invite is looked at again only when its answer is missing, slow or outlived', async () => {
+  test('an invite is looked at again only when its answer is missing, slow or expired', async () => {
     const look = () => sync.api.ensureInvitePreview('x');
     const answer = (more: object) => sync.handle({ type: 'community-invite-info', code: 'x', ...more });
     look();
@@ -221,7 +221,7 @@ describe('communities', () => {
     expect(asked('community-invite-peek')).toBe(3);
     sync.handle({ type: 'auth-ok', features: FEATURES });
     expect(asked('community-invite-peek')).toBe(4);
-    // Who was banned may be let in by now.
+    // Somebody who was banned may be let in by now.
     answer({ valid: false, reason: 'banned' });
     look();
     expect(asked('community-invite-peek')).toBe(5);
@@ -295,7 +295,7 @@ describe('members', () => {
 
 describe('channels', () => {
   const counts = (id = 'c1') => [sync.api.unread.get(id) ?? 0, sync.api.mentionUnread.get(id) ?? 0];
-  /** The person has the newest message of the channel before their eyes. */
+  /** The person sees the newest message of the channel. */
   const look = (channelId: string) => {
     const place = { communityId: 'c', channelId };
     const message = { ...place, id: 'newest', ts: 9, fromUserId: 'ann', body: 'Hi' };
@@ -305,7 +305,7 @@ describe('channels', () => {
   };
   const toMe = { mentions: [{ userId: ME, name: 'Me' }] };
 
-  test('count a mention no longer that was deleted far back among what is unread', () => {
+  test('no longer count a deleted mention that lies far back among the unread messages', () => {
     list(community('c', { channels: [channel('c1', { unread: 3, mentionUnread: 2 })] }));
     sync.handle({ type: 'channel-deleted', channelId: 'c1', messageId: 'gone' });
     expect(sent.at(-1)).toEqual({ type: 'channel-history-req', communityId: 'c', channelId: 'c1' });
@@ -353,7 +353,7 @@ describe('channels', () => {
     ]);
   });
 
-  test('take their counts from the list, which lets the next read mark out again', () => {
+  test('take their counts from the server’s list, after which a read mark is sent again', () => {
     const listed = () =>
       list(
         community('c', {
@@ -400,7 +400,7 @@ describe('channels', () => {
     expect(sent.at(-1)).not.toHaveProperty('clientNonce');
   });
 
-  test('that are taken away with a text on its way to them say so', () => {
+  test('that are taken away while a text is on its way to them cause a notice', () => {
     const notices = () => told.onUnsentGone.mock.calls.splice(0).length;
     for (const channelId of ['c1', 'c2']) chat(channelId).send('Hi');
     list(community('c', { channels: [channel('c2')] }));

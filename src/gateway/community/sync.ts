@@ -66,7 +66,10 @@ export interface CommunitySyncOptions extends NotificationHost {
   readonly onChannelReadElsewhere?:
     | ((communityId: string, channelId: string, upToTs: number) => void)
     | undefined;
-  /** `created`: by this device; otherwise it was joined by an invite. `isPrompt`: right after it was asked for. */
+  /**
+   * `created`: this device created the community; otherwise the person joined it by an invite. `isPrompt`: it came soon
+   * after it was asked for.
+   */
   readonly onCommunityCreated?:
     | ((community: Community, created: boolean, isPrompt: boolean) => void)
     | undefined;
@@ -77,7 +80,7 @@ export interface CommunitySyncOptions extends NotificationHost {
 export const KIND_NOT_SUPPORTED =
   "This server doesn't support company communities yet, so this was created as a regular community. A community’s kind cannot be changed — delete it and try again once the server is updated.";
 
-/** Who has waited longer for a community is busy with something else by now. */
+/** A community that was asked for opens by itself if it appears within this time; later, only a notice tells of it. */
 const PROMPT_MS = 5000;
 
 interface Awaited {
@@ -93,7 +96,7 @@ type ServerRecord = Readonly<Record<string, unknown>>;
 export function createCommunitySync(options: CommunitySyncOptions) {
   const { send, sends, clock = systemClock } = options;
 
-  /** Messages on a page, and some frames, don't name the community. */
+  /** The community of a channel: messages on a page, and some frames, don't name it. */
   const holderOf = (channelId: string): Community | undefined =>
     [...communities.snapshot.values()].find(({ channels }) => channels.some(({ id }) => id === channelId));
 
@@ -157,7 +160,7 @@ export function createCommunitySync(options: CommunitySyncOptions) {
   const overridesAsks = new Map<string, number>();
   const peeks = new Map<string, number>();
   const claims = new Map<string, ErrorHandler>();
-  /** What a new community may answer: a create, with the kind it asked for, or an accepted invite. */
+  /** Requests that a new community may answer: a create, with the kind it asked for, or an accepted invite. */
   let awaited: readonly Awaited[] = [];
   let joinedVoice: ChannelRef | null = null;
 
@@ -191,7 +194,7 @@ export function createCommunitySync(options: CommunitySyncOptions) {
     ensureInvitePreview(code: string) {
       const now = clock.now();
       const preview = previews.get(code);
-      // Who was refused may be let in by now.
+      // Only these answers still hold: somebody who was refused for another reason may be let in by now.
       const stands =
         preview?.valid || preview?.reason === 'already-member' || preview?.reason === 'locked-out';
       if (preview && stands && !lockoutAnswerExpired(preview, now)) return;
@@ -222,7 +225,7 @@ export function createCommunitySync(options: CommunitySyncOptions) {
       if (joinedVoice?.channelId === channelId) joinedVoice = null;
       send({ type: 'voice-leave', communityId, channelId });
     },
-    /** Has the next refusal of such a frame told to `handler` alone. Gives back how to let go of the claim. */
+    /** Sends the next refusal of such a frame to `handler` alone. Returns the function that drops the claim. */
     claimError(kind: string, ref: string | null | undefined, handler: ErrorHandler): () => void {
       const key = errorClaimKey(kind, ref);
       claims.set(key, handler);
@@ -230,7 +233,7 @@ export function createCommunitySync(options: CommunitySyncOptions) {
         if (claims.get(key) === handler) claims.delete(key);
       };
     },
-    /** Tells what nobody reads any more in the place that it is about. Once the account has gone, nobody should. */
+    /** Shows an error as a notice when the screen that it belongs to is closed. After a sign-out, it does nothing. */
     tellError(error: string): void {
       if (loaded) options.onCommunityError?.(error);
     },
@@ -259,7 +262,7 @@ export function createCommunitySync(options: CommunitySyncOptions) {
     if (joinedVoice && !isKept(joinedVoice.channelId)) joinedVoice = null;
   }
 
-  /** The same for channels that others took away. */
+  /** Forgets channels that others took away, and reports texts that were on their way there. */
   function loseChannels(isKept: (channelId: string) => boolean): void {
     threads.lose(isKept);
     keepChannels(isKept);
@@ -295,11 +298,11 @@ export function createCommunitySync(options: CommunitySyncOptions) {
     awaited = awaited.filter(({ created }) => created !== isCreate);
   }
 
-  /** An invite that was accepted twice, because the line broke, is refused the second time. */
+  /** An invite may be accepted twice when the connection breaks; the refusal of the second time is no news. */
   const isJoined = ({ for: kind, ref = '' }: CommunityErrorFrame): boolean =>
     kind === 'community-invite-accept' && communities.has(previews.get(ref)?.communityId ?? '');
 
-  /** Changes a roster that is loaded; no other comes into being by it. */
+  /** Changes a roster that is loaded; one that isn't stays so. */
   function reviseRoster(communityId: string, change: (roster: Roster) => Roster): void {
     const roster = rosters.get(communityId);
     if (roster) rosters.set(communityId, change(roster));
@@ -322,7 +325,7 @@ export function createCommunitySync(options: CommunitySyncOptions) {
       voice.clear();
       if (joinedVoice) send({ type: 'voice-join', ...joinedVoice });
       threads.onAuthOk(features);
-      // An answer that was on its way is lost with the line, and somebody looks at the place for it.
+      // The answers to these requests were lost with the connection, and somebody still waits for them.
       for (const code of [...peeks.keys()]) peek(code);
       for (const id of rosters.keys()) staleRosters.add(id);
       rosterAsks.clear();
@@ -340,7 +343,7 @@ export function createCommunitySync(options: CommunitySyncOptions) {
 
     'community-list'(frame) {
       const all = frame.communities.map(communityFromFrame);
-      // What was asked for just before a break of the connection arrives with the list.
+      // A community that was asked for just before the connection broke comes with this list.
       const missed = loaded && all.find((c) => !communities.has(c.id));
       const before = communities.snapshot;
       communities.replace(new Map(all.map((c) => [c.id, c])));
@@ -415,7 +418,7 @@ export function createCommunitySync(options: CommunitySyncOptions) {
       const about = frame.for ?? 'all';
       if (about === 'community-create' || about === 'all') stopAwaiting(true);
       if (about === 'community-invite-accept' || about === 'all') stopAwaiting(false);
-      // Its cards must not go on offering it.
+      // Asks for the invite again, so that its cards stop offering it.
       if (frame.for === 'community-invite-accept' && frame.ref) peek(frame.ref);
       const claimant = takeErrorClaimant(claims, frame);
       if (claimant) claimant(frame.error);
@@ -427,7 +430,7 @@ export function createCommunitySync(options: CommunitySyncOptions) {
     api,
     frames,
     handlers,
-    /** The claims stay: each belongs to the screen that made it. */
+    /** The error claims stay: each belongs to the screen that made it. */
     reset() {
       const none = () => false;
       nameWaits.dropAll();

@@ -14,7 +14,10 @@ export interface Kept {
   outbox: readonly OutboxEntry[];
 }
 
-/** A phone's whole gateway on a real socket, but with time in the hands of the test. `more`: of subsystems. */
+/**
+ * A phone's whole gateway on a real socket, with a clock that the test advances. `more` makes the synchronisers of
+ * subsystems.
+ */
 export function startDevice<More extends Synchronisers = Record<never, never>>(
   url: string,
   kept: Kept,
@@ -22,7 +25,7 @@ export function startDevice<More extends Synchronisers = Record<never, never>>(
 ) {
   const clock = createFakeClock(Date.now());
   const channel = createGatewayChannel();
-  /** What the person was told. */
+  /** Every notice that the person was shown; "in X" says that they are now a member of community X. */
   const notices: string[] = [];
   const news = {
     onCommunityCreated: ({ name }: Community) => void notices.push(`in ${name}`),
@@ -68,7 +71,7 @@ export function startDevice<More extends Synchronisers = Record<never, never>>(
     get isAuthed() {
       return engine.api.authed;
     },
-    /** The app ends; another can start with what it kept. */
+    /** Ends the app; another one can start with the same `kept`. */
     end() {
       engine.dispose();
       hub.dispose();

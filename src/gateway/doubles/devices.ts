@@ -9,14 +9,14 @@ import { type Device, type Kept, startDevice } from './device';
 export function createDevices({ server, world, userId }: Practice) {
   const running: Device[] = [];
   return {
-    /** What a phone keeps that somebody has signed in on. */
+    /** What a phone keeps once `name` has signed in on it. */
     signIn: (name: string): Kept => ({ token: openSession(world, userId(name)).token, outbox: [] }),
     start<More extends Synchronisers = Record<never, never>>(kept: Kept, more?: (gateway: Gateway) => More) {
       const device = startDevice(server.url, kept, more);
       running.push(device);
       return device;
     },
-    /** Waits for what the sockets still have to bring, lets the phones go on with it, and gives it. */
+    /** Lets the phones handle what arrives until `fact` gives something truthy, and returns that. */
     until: <T>(fact: () => T) =>
       vi.waitFor(
         async () => {

@@ -7,7 +7,7 @@ import { Outbox } from '../line/outbox';
 import { SentFrames } from '../line/sentFrames';
 import { createUnheard } from '../unheard';
 
-/** A line that takes every frame at once, unless it is `down`, and keeps the texts as the client does. */
+/** A connection that takes every frame at once, unless it is `down`, with an outbox like the client's. */
 export function createOpenLine(clock: Clock) {
   const sent: Frame[] = [];
   const unheard = createUnheard();
@@ -17,7 +17,7 @@ export function createOpenLine(clock: Clock) {
     sentFrames: new SentFrames(dmSends, groupSends, communitySends, eventSends, aiSends),
   });
   const state = { down: false };
-  /** The server answers a ping, and so has all that was sent before. */
+  /** The server answers a ping, which confirms every frame sent before it. */
   const hear = () => {
     kept.wrote({ type: 'ping' });
     kept.ponged();

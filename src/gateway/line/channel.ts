@@ -2,7 +2,9 @@ import type { Frame, GatewayChannel } from '../contracts';
 import { createUnheard } from '../unheard';
 import { SentFrames } from './sentFrames';
 
-/** What every synchroniser sends through: it always reaches the client of the moment. */
+/**
+ * Synchronisers send through this one channel; the client behind it (`gwRef`) is replaced with each account or server.
+ */
 export function createGatewayChannel(): GatewayChannel {
   const gwRef: GatewayChannel['gwRef'] = { current: null };
   const sentFrames = new SentFrames();

@@ -96,7 +96,7 @@ test('without an account nothing is kept for later', () => {
   expect(client.outboxSize).toBe(1);
 });
 
-test('the outbox asks once, forgets a leave when the call is joined again, and reports what it pushes out', () => {
+test('the outbox queues a request once, drops a leave when the call is joined again, and reports what had to make room', () => {
   const { client, dropped, saved } = setUp();
   client.send({ type: 'dm-history-req', withUserId: 'u1' });
   client.send({ withUserId: 'u1', type: 'dm-history-req' });
@@ -148,7 +148,7 @@ test('restored entries take their place by date, expired ones are reported', () 
   expect(dropped.map(({ body }) => body)).toEqual(['old']);
 });
 
-test('a text stays until its fate is known, and those after it wait for that', async () => {
+test('a text stays in the outbox until it is settled, and later texts to the same place wait for that after a reconnect', async () => {
   const { client, clock, last, saved, signIn, written } = setUp();
   const kept = () => saved.at(-1)?.map(({ msg }) => msg.body);
   const texts = () => last().frames.flatMap(({ body }) => body ?? []);
@@ -173,7 +173,7 @@ test('a text stays until its fate is known, and those after it wait for that', a
   expect(saved.at(-1)?.find(({ msg }) => msg.body === 'late')?.failed).toBe('timeout');
 });
 
-test('what may be repeated goes out until the server has answered a ping that followed it', async () => {
+test('repeatable frames are sent again after a reconnect until the server has answered a later ping', async () => {
   const { client, clock, last, saved, signIn, written } = setUp();
   const pong = () => last().deliver({ type: 'pong' });
   client.connect();
@@ -192,7 +192,7 @@ test('what may be repeated goes out until the server has answered a ping that fo
   expect(saved.at(-1)).toEqual([]);
 });
 
-test('what mustn’t happen twice is told of when the line breaks under it, and never repeated', async () => {
+test('a frame that must not be repeated is reported as in doubt when the connection breaks, and never sent again', async () => {
   const { client, clock, last, signIn, told, written } = setUp();
   client.connect();
   signIn();
@@ -210,7 +210,7 @@ test('what mustn’t happen twice is told of when the line breaks under it, and 
   expect(written()).toEqual([]);
 });
 
-test('a press that somebody looks at waits for ten seconds, and not beyond the end of the app', async () => {
+test('frames declared as `soon` wait ten seconds for the connection, and do not outlive the app', async () => {
   const { client, clock, signIn, written, dropped } = setUp();
   client.connect();
   client.send({ type: 'decide', at: 'once too early' });
@@ -238,10 +238,10 @@ test('of two answers to one question the last one counts, also when the first ma
   expect(last().frames.flatMap(({ userId, accept }) => (userId === 'u1' ? [accept] : []))).toEqual([false]);
 });
 
-test('a press that has waited for a day, or makes room for others, doesn’t vanish in silence', () => {
+test('a change by the person that expires, or makes room for others, is reported as lost', () => {
   const { client, clock, told } = setUp();
   const old = (msg: Frame) => ({ msg, queuedAt: clock.now() - 864e5 });
-  // A text says so itself, and nobody misses a question of the app's own.
+  // A lost text shows as failed in its conversation, and nobody misses a read mark.
   client.restoreOutbox([old(message('a')), old({ type: 'dm-read' })]);
   expect(told).toEqual([]);
   client.restoreOutbox([old({ type: 'dm-react' }), old({ type: 'dm-pin' })]);
@@ -251,7 +251,7 @@ test('a press that has waited for a day, or makes room for others, doesn’t van
   expect(told).toEqual(['lost', 'waits', 'lost']);
 });
 
-test('a press is said to wait only once the line that is being tried has not answered', async () => {
+test('a change made while the connection is being probed is reported as waiting only when the probe fails', async () => {
   const { client, clock, last, signIn, told } = setUp();
   client.connect();
   signIn();
@@ -267,7 +267,7 @@ test('a press is said to wait only once the line that is being tried has not ans
   expect(told).toEqual(['waits']);
 });
 
-test('a server that confirms no texts of groups leaves none of them behind', () => {
+test('group texts leave the outbox once written if the server does not echo their nonces', () => {
   const { client, last, saved, signIn } = setUp();
   const entry = { msg: { type: 'group-send', groupId: 'g', clientNonce: 'n' }, queuedAt: 0 };
   client.connect();
@@ -353,7 +353,7 @@ test('a probe holds ordinary frames back until the line has answered, and replac
   last().deliver({ type: 'dm' });
   expect(received.at(-1)?.type).toBe('dm after dm-typing,dm-send');
   expect(await live).toBe(true);
-  // The line may die right after it has answered.
+  // The connection may die right after its answer, so a second probe must find that out.
   await clock.advance(100);
   client.verifyLiveness();
   const lost = client.awaitLive(3500);
@@ -370,7 +370,7 @@ test('a network that returns is used at once, and whatever fails there is soon t
     last().drop();
     await clock.advance(wait);
   }
-  // The browser ends what was begun on another network.
+  // The browser closes sockets that were opened on another network.
   client.networkReturned();
   last().drop();
   await clock.advance(1000);
@@ -382,7 +382,7 @@ test('a network that returns is used at once, and whatever fails there is soon t
   expect(sockets.length).toBe(7);
 });
 
-test('closing settles who waits, leaves the saved outbox alone and never comes back', async () => {
+test('closing answers pending awaitLive calls, leaves the saved outbox alone and never reconnects', async () => {
   const { client, clock, sockets, last, saved } = setUp();
   client.connect();
   client.send(message('a'));

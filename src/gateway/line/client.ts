@@ -10,16 +10,16 @@ import { frameText, tooLongAnswer } from './outboxRules';
 import type { SentFrames } from './sentFrames';
 
 const PING_INTERVAL_MS = 15_000;
-/** With the next heartbeat the line counts as dead: 45 seconds without a word. */
+/** After this many unanswered pings, the next heartbeat replaces the connection: 45 seconds without a frame. */
 const MISSED_PINGS_LIMIT = 2;
 const LIVENESS_PROBE_MS = 3000;
-/** Several parts of the app may find the line silent at once; the first one's new socket gets its chance. */
+/** A younger socket is not replaced: several parts of the app may report the same dead connection at once. */
 const RECONNECT_GUARD_MS = 3000;
 const BACKOFF_START_MS = 1000;
 const BACKOFF_MAX_MS = 30_000;
 
 const PING: Frame = { type: 'ping' };
-/** Written whenever the socket is open. */
+/** Frame types that are written as soon as the socket is open. */
 const BEFORE_SIGN_IN: ReadonlySet<string> = new Set(['hello', 'ping']);
 
 interface GatewayClientOptions {
@@ -30,13 +30,13 @@ interface GatewayClientOptions {
   readonly unheard?: Unheard;
   /** Given the whole outbox, oldest first, each time it changes. */
   readonly outboxStore?: { save(entries: readonly OutboxEntry[]): void };
-  /** Told of entries that will not be written any more by themselves. */
+  /** Called with entries that will no longer be sent automatically. */
   readonly onOutboxDrop?: (entries: readonly OutboxEntry[]) => void;
-  /** The person has changed something that the server will hear of only later. */
+  /** Called when a change by the person has to wait for the connection. */
   readonly onChangeKept?: () => void;
-  /** Something that the person did has waited for too long, or had to make room, and won't happen. */
+  /** Called when a change by the person was dropped: it had waited too long, or the outbox was full. */
   readonly onChangeLost?: () => void;
-  /** Something that the person did, and that isn't repeated, may be lost. */
+  /** Called when the connection breaks before the server confirmed a change that must not be repeated. */
   readonly onChangeInDoubt?: () => void;
 }
 
@@ -92,7 +92,7 @@ export class GatewayClient implements LiveClient {
     return this.outbox.waiting;
   }
 
-  /** What somebody settles and hasn't yet, failed texts included. */
+  /** Entries that still wait to be settled, failed texts included. */
   get openSends(): readonly OutboxEntry[] {
     return this.outbox.open;
   }
@@ -101,7 +101,7 @@ export class GatewayClient implements LiveClient {
     return this.outbox.holdsChanges;
   }
 
-  /** Whatever becomes of a text, others may have waited for it. */
+  /** Each change to a text flushes the outbox: later texts of its conversation may have waited for it. */
   readonly sends: KeptSends = {
     writtenAt: (nonce) => this.outbox.writtenAt(nonce),
     settle: (nonce) => this.afterwardsFlush(() => this.outbox.settle(nonce)),
@@ -154,7 +154,7 @@ export class GatewayClient implements LiveClient {
     }
     if (this.noAccount || this.options.sentFrames.of(type).without === 'now') return false;
     this.outbox.add(frame);
-    // While the line is being tried, it may well go out in a moment.
+    // While the connection is being probed, nothing is reported: the frame may go out in a moment.
     if (!this.probe && this.outbox.isChange(frame)) this.options.onChangeKept?.();
     return false;
   }
@@ -191,7 +191,7 @@ export class GatewayClient implements LiveClient {
     return null;
   }
 
-  /** `confirmsAll`: the server gives the nonces of all texts back, not only those of direct messages. */
+  /** `confirmsAll`: the server echoes the nonces of all texts, not only those of direct messages. */
   markAuthenticated(confirmsAll = true): void {
     this.backoff = BACKOFF_START_MS;
     this.authenticated = true;
@@ -227,9 +227,9 @@ export class GatewayClient implements LiveClient {
     this.liveWaiters.clear();
   }
 
-  /** Finds out whether the line still answers, and replaces it when it does not. */
+  /** Probes the connection, and replaces it when the server does not answer. */
   verifyLiveness(): void {
-    // One that was answered says nothing of what has happened since.
+    // An answered probe doesn't prevent a new one: the connection may have died since.
     if (!this.shouldReconnect || this.probeUnanswered) return;
     if (!this.isOpen) {
       this.reconnectNow();
@@ -248,7 +248,7 @@ export class GatewayClient implements LiveClient {
     this.send(PING);
   }
 
-  /** What failed without a network says nothing of the server, and no wait comes of it. */
+  /** Reconnects without the usual wait: attempts that failed for lack of a network say nothing about the server. */
   networkReturned(): void {
     this.backoff = BACKOFF_START_MS;
     if (!this.stopBackoff) {
@@ -278,7 +278,7 @@ export class GatewayClient implements LiveClient {
     this.probe = null;
   }
 
-  /** Lets go of the socket without hearing of it again; false when there was none. */
+  /** Drops the socket and ignores its later events; false when there was none. */
   private detachSocket(): boolean {
     const { socket } = this;
     this.socket = null;
@@ -369,7 +369,7 @@ export class GatewayClient implements LiveClient {
     this.backoff = Math.min(this.backoff * 2, BACKOFF_MAX_MS);
   }
 
-  /** Takes in what was saved by an earlier run. */
+  /** Adds the entries that an earlier run of the app saved. */
   restoreOutbox(entries: readonly OutboxEntry[]): void {
     this.outbox.restore(entries);
   }
@@ -387,7 +387,7 @@ export class GatewayClient implements LiveClient {
     this.outbox.clear();
   }
 
-  /** Lets go of what waits; the saved outbox stays as it is. */
+  /** Empties the outbox in memory; the saved copy stays for the person's next sign-in. */
   leaveOutbox(): void {
     this.outbox.forget();
   }

@@ -57,7 +57,7 @@ const queued = (clock: { now(): number }): OutboxEntry => ({
   queuedAt: clock.now(),
 });
 
-test('the hello carries what the adapter gives and leaves out what it fails to', async () => {
+test('the hello carries what the adapter gives, and leaves out the fields that it fails to give', async () => {
   const { last, start } = setUp({
     joinToken: '',
     getAppVersion: () => Promise.reject(new Error('no version')),
@@ -115,7 +115,7 @@ test('signing in tells the account first, then every synchroniser, and flushes l
   expect(engine.api.features).toBe(features);
 });
 
-test('presence outlives a short loss of the line, and no more', async () => {
+test('presence stays live for three seconds after the connection is lost, and no longer', async () => {
   const { clock, engine, last, start } = setUp();
   await start();
   last().deliver(AUTH_OK);
@@ -147,10 +147,10 @@ test.each([
   await clock.advance(0);
   events.length = 0;
   last().deliver(frame);
-  // Still under way when the session ended: nothing of it may bring the account back.
+  // Frames still on their way when the session ended must not bring the account back.
   last().deliver({ type: 'dm' });
   last().deliver({ type: 'self-updated', self: { id: 'me' } });
-  // What was written stays for the same person, unless somebody took the session away from this device.
+  // Unsent texts stay for the same person's next sign-in, unless the session was revoked.
   expect(events).toEqual([...(reason === 'revoked' ? ['dropped 1'] : []), 'reset', `out ${reason}`]);
   expect([engine.api.authed, engine.api.features, engine.api.getSessionId()]).toEqual([false, {}, null]);
   expect([channel.selfIdRef.current, send({ type: 'dm-send', body: 'Hi' })]).toEqual([null, false]);

@@ -25,7 +25,7 @@ import { connectionSends } from './sends';
 /** How long presence still counts as current after the connection is lost. */
 const PRESENCE_LIVE_GRACE_MS = 3000;
 
-/** Read at the moment of use: whoever made the connection may replace the fields at any time. */
+/** The connection reads these fields at each use, so that they can be replaced at any time. */
 export interface ConnectionInputs {
   adapter: GatewayAdapter;
   syncs: ConnectionSyncs;
@@ -56,7 +56,7 @@ interface ConnectionState {
 export interface GatewayConnection extends ConnectionState {
   getIceServers(): readonly IceServer[];
   getSessionId(): string | null;
-  /** The person has changed something that the server is not known to have heard of. */
+  /** True while the server has not confirmed some change by the person. */
   holdsChanges(): boolean;
   /** To be called when the app comes to the foreground. */
   verifyLiveness(): void;
@@ -71,13 +71,13 @@ export interface GatewayConnectionEngine extends Readable<GatewayConnection> {
   dispose(): void;
 }
 
-/** One client's life, from the build to its tear-down. */
+/** One gateway client and what is known of it, until it is torn down. */
 interface Build {
   readonly client: GatewayClient;
   /** Rises with each socket, so that a slow hello never goes out on the next one. */
   opening: number;
   signedOutByServer: boolean;
-  /** Set once the saved outbox is asked for. */
+  /** Set once the saved outbox was asked for; cleared when it could not be read. */
   outboxOpened: boolean;
 }
 
@@ -94,7 +94,9 @@ function attempt(what: string, work: () => void): void {
   }
 }
 
-/** The value of one of the adapter's reads; undefined, and so no field of the hello, when it fails. */
+/**
+ * The result of one of the adapter's methods. Undefined when the method fails, which leaves the field out of the hello.
+ */
 async function readOr(read: () => unknown): Promise<unknown> {
   try {
     return (await read()) || undefined;
@@ -210,14 +212,14 @@ export function createGatewayConnection(
     attempt('[gateway] reporting dropped sends failed', () => inputs.adapter.onOutboxDrop?.(entries));
   }
 
-  /** Only now is it known whose the saved outbox has to be. */
+  /** Called after sign-in: only then is it known whose saved outbox may be opened. */
   async function openOutbox(own: Build, userId: string): Promise<void> {
     own.outboxOpened = true;
     let saved: readonly OutboxEntry[] = [];
     try {
       saved = (await inputs.adapter.outbox?.open(userId)) ?? [];
     } catch {
-      // What was written since goes out all the same, and the next sign-in tries again.
+      // Texts written since then go out all the same, and the next sign-in tries to read the saved ones again.
       own.outboxOpened = false;
     }
     if (build !== own || own.signedOutByServer) return;
@@ -243,10 +245,10 @@ export function createGatewayConnection(
   }
 
   function dispatch(own: Build, received: Frame): void {
-    // What was still under way when the server ended the session must not bring the account back.
+    // Frames still on their way when the server ended the session must not bring the account back.
     const signedOut = own.signedOutByServer && channel.selfIdRef.current === null;
     if (signedOut && !SIGNED_OUT_TYPES.has(received.type)) return;
-    // The types of other areas reach `offer` as they are.
+    // The frame may be of any type; those that the `switch` doesn't know go on to `offer`.
     const frame = inputs.syncs.read(received) as (Frame & ConnectionFrame) | null;
     if (!frame) {
       log.warn(`[gateway] a ${received.type} frame lacks what it needs`);
@@ -325,7 +327,7 @@ export function createGatewayConnection(
     own.signedOutByServer = true;
     forgetAccount();
     own.client.markSignedOut();
-    // Whoever signs in again finds their texts where they were.
+    // Unless the session was revoked, the saved texts stay for the same person's next sign-in.
     if (reason === 'revoked') own.client.clearOutbox();
     else own.client.leaveOutbox();
     inputs.syncs.reset();
@@ -339,7 +341,7 @@ export function createGatewayConnection(
       const kept = await adapter.onSessionToken(token);
       if (kept && build === own) own.client.send({ type: 'session-token-ack' });
     } catch {
-      // Without the acknowledgement the old token stays good.
+      // No acknowledgement is sent, so the server goes on accepting the old token.
     }
   }
 
@@ -348,7 +350,7 @@ export function createGatewayConnection(
     stopTurnTimer?.();
     stopTurnTimer = null;
     if (ttlSec <= 0) return;
-    // Four fifths of their life, so that a call never starts with credentials about to end.
+    // Renewed after four fifths of their lifetime, so that no call starts with credentials about to expire.
     stopTurnTimer = clock.setTimer(ttlSec * 800, () => send({ type: 'turn-request' }));
   }
 

@@ -1,4 +1,4 @@
-// What the server says to the connection itself. Synchronisers may hear some of it too.
+// Frames for the connection itself. Synchronisers may handle some of them too.
 
 import type { IceServer } from '../contracts';
 import { secretThreads, selfUser } from '../people/frames';
@@ -16,7 +16,7 @@ export const connectionFrames = {
     self: selfUser,
     sessionId: maybe(text),
     deviceKeyId: maybe(text),
-    /** What a device of the secret chats signs to claim itself on this connection. */
+    /** A device of the secret chats signs this to identify itself on this connection. */
     secretNonce: maybe(text),
     features: readFeatures,
   }),
@@ -33,7 +33,7 @@ export const connectionFrames = {
   'turn-credentials': fields({ iceServers: or(list(iceServer), []), ttlSec: or(number, 0) }),
 };
 
-/** What a frame of each type holds. */
+/** The fields of each frame type. */
 export type ConnectionFrames = {
   readonly [T in keyof typeof connectionFrames]: ReadBy<(typeof connectionFrames)[T]>;
 };

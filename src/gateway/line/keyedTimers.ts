@@ -6,8 +6,8 @@ interface Timer {
 }
 
 /**
- * One running timer for each key; starting a key again replaces its timer. The system has only one for all of them:
- * making one takes longer than all else that is done for somebody who types.
+ * One running timer for each key; starting a key again replaces its timer. All keys share one system timer, because
+ * creating one takes longer than everything else that a typing notice needs.
  */
 export class KeyedTimers<K = string> {
   private readonly running = new Map<K, Timer>();
@@ -42,13 +42,13 @@ export class KeyedTimers<K = string> {
     const over = [...this.running].filter(([, { due }]) => due <= now).sort(([, a], [, b]) => a.due - b.due);
     try {
       for (const [key, timer] of over) {
-        // One that ended before may have stopped this one, or started it anew.
+        // The callback of an earlier timer may have stopped or restarted this one.
         if (this.running.get(key) !== timer) continue;
         this.running.delete(key);
         timer.onEnd();
       }
     } finally {
-      // The others go on, also where one has failed.
+      // The remaining timers go on even if a callback has thrown.
       this.wakeForNext(now);
     }
   }

@@ -1,6 +1,6 @@
-// What waits to be written, and the texts that were written and not answered yet: those stay until the server's
-// echo, a page of history or the person settles them, so that none is lost with the line or the app. So does all
-// else that must arrive. What may arrive twice only stays until the server is known to have it.
+// Frames that wait to be written, and written ones that may still be lost. A text stays until the server's echo, a page
+// of history or the person settles it, so that neither a broken connection nor the end of the app loses it; so do other
+// `kept` frames. A `repeated` frame stays until the server has answered a later ping.
 import type { Clock } from '../../platform/clock';
 import { log } from '../../platform/log';
 import { confirmedNonce, sendPlace } from '../../vocabulary/chat/pendingRows';
@@ -21,15 +21,17 @@ import { UnconfirmedFrames } from './unconfirmedFrames';
 interface OutboxOptions {
   readonly clock: Clock;
   readonly sentFrames: SentFrames;
-  /** Given all of them, oldest first, each time they change. */
+  /** Given all entries, oldest first, each time they change. */
   readonly store?: { save(entries: readonly OutboxEntry[]): void } | undefined;
-  /** Filled here. */
+  /** The outbox puts its `repeated` frames in here. */
   readonly unheard?: Pick<Unheard, 'set'> | undefined;
-  /** Told of entries that will not be written any more by themselves. */
+  /** Called with entries that will no longer be sent automatically. */
   readonly onDrop?: ((entries: readonly OutboxEntry[]) => void) | undefined;
-  /** Told when something that the person did, other than a text, has waited for too long or has to make room. */
+  /**
+   * Called when a change by the person, other than a text, was dropped: it had waited too long, or the outbox was full.
+   */
   readonly onLost?: (() => void) | undefined;
-  /** Told when the line breaks under something that isn't repeated: it may have arrived, or not. */
+  /** Called when the connection breaks before a `once` frame was confirmed: it may have arrived or not. */
   readonly onDoubt?: (() => void) | undefined;
 }
 
@@ -37,35 +39,35 @@ const isUnwritten = ({ writtenAt, failed }: OutboxEntry) => writtenAt === undefi
 
 export class Outbox {
   private entries: readonly OutboxEntry[] = [];
-  /** The texts that were written on the line of the moment, where all arrive in their order. */
+  /** Nonces of the texts written on the current connection, which delivers them in order. */
   private readonly underWay = new Set<string>();
-  /** What may still be lost with that line, and is repeated or told of then. */
+  /** `repeated` and `once` frames written on the current connection and not confirmed yet. */
   private readonly unconfirmed = new UnconfirmedFrames<OutboxEntry>();
-  /** Texts wait until it is known what an earlier run has left to be sent before them. */
+  /** Until the saved entries are read, texts wait: some of those may have to go out first. */
   private isRestored: boolean;
-  /** Whether the server gives the nonces of groups and channels back. */
+  /** Whether the server echoes the nonces of group and channel texts too. */
   private confirmsAll = true;
 
   constructor(private readonly options: OutboxOptions) {
     this.isRestored = !options.store;
   }
 
-  /** How many wait to be written. */
+  /** The number of entries that wait to be written. */
   get waiting(): number {
     return this.entries.filter(this.isWaiting).length;
   }
 
-  /** What somebody settles and hasn't yet, failed texts included. */
+  /** Entries that still wait to be settled, failed texts included. */
   get open(): readonly OutboxEntry[] {
     return this.entries.filter(({ msg }) => this.nonceOf(msg) !== undefined);
   }
 
-  /** The person has changed something that the server is not known to have. */
+  /** True while the server has not confirmed some change by the person. */
   get holdsChanges(): boolean {
     return this.entries.some(({ msg }) => this.isChange(msg));
   }
 
-  /** The person has done this, and expects it to happen. A text says so itself. */
+  /** Whether the person did this and expects it to happen. Texts don't count: their rows show what became of them. */
   isChange(frame: Frame): boolean {
     const without = this.wordOf(frame);
     return without === 'repeated' || without === 'once' || this.mustArrive(frame);
@@ -87,7 +89,7 @@ export class Outbox {
     this.makeRoom();
   }
 
-  /** A frame went out without having waited here. */
+  /** Called when a frame was written without having waited in the outbox. */
   wrote(frame: Frame): void {
     if (frame.type === 'ping') this.unconfirmed.pinged();
     const nonce = this.nonceOf(frame);
@@ -102,41 +104,41 @@ export class Outbox {
     }
   }
 
-  /** Only the answer to another ping can tell whether all has arrived. */
+  /** True when only the answer to another ping can confirm all that was written. */
   get needsPing(): boolean {
     return this.unconfirmed.needsPing;
   }
 
-  /** The server has answered a ping. */
+  /** Called when the server has answered a ping; drops the entries that this confirms. */
   ponged(): void {
     const arrived = this.unconfirmed.ponged();
     if (this.entries.some((entry) => arrived.has(entry)))
       this.set(this.entries.filter((entry) => !arrived.has(entry)));
   }
 
-  /** To be called before a frame is written or added. */
+  /** Drops the entries that `frame` replaces. To be called before it is written or added. */
   dropReplaced(frame: Frame): void {
     this.set(dropReplaced(this.entries, frame, this.options.sentFrames));
   }
 
-  /** Nobody knows now what became of what is written and not answered. What may be repeated waits again. */
+  /** Nobody knows now whether unconfirmed frames have arrived. `repeated` ones wait to be written again. */
   lineLost(): void {
     this.underWay.clear();
     const lost = this.unconfirmed.lineLost();
     if (lost.some(({ msg }) => this.wordOf(msg) === 'once')) this.options.onDoubt?.();
   }
 
-  /** To be called when the server has said what it can do. */
+  /** Called at sign-in, when the server has said what it supports. */
   setConfirmsAll(confirmsAll: boolean): void {
     this.confirmsAll = confirmsAll;
     if (!confirmsAll) this.set(this.entries.filter(this.canSettle));
   }
 
-  /** Takes in what an earlier run of the app has left. */
+  /** Adds the entries that an earlier run of the app saved. */
   restore(saved: readonly OutboxEntry[]): void {
     this.isRestored = true;
     const held = new Set(this.entries.flatMap(({ msg }) => this.keyOf(msg) ?? []));
-    // Nobody waits for the short-lived ones any more, and an earlier version may have kept what never waits.
+    // `soon` frames are too old by now, and an earlier version of the app may have saved types that are `now` today.
     const isOver = (msg: Frame) => this.wordOf(msg) === 'now' || this.wordOf(msg) === 'soon';
     const missing = saved.filter(({ msg }) => !isOver(msg) && !held.has(this.keyOf(msg) ?? ''));
     const all = [...this.entries, ...missing].filter(this.canSettle);
@@ -145,7 +147,7 @@ export class Outbox {
     this.makeRoom();
   }
 
-  /** Writes what waits, in its order; `write` says whether the line took it. */
+  /** Writes the waiting entries in order; `write` tells whether the socket took the frame. */
   flush(write: (frame: Frame) => boolean): void {
     if (!this.entries.some(this.isWaiting)) return;
     this.dropExpired();
@@ -173,12 +175,12 @@ export class Outbox {
     if (failedAt >= 0) this.set(this.afterWriting(before, new Set(gone)));
   }
 
-  /** When a text was last written; undefined while it waits. */
+  /** When the text was last written to the socket; undefined while it waits. */
   writtenAt(nonce: string): number | undefined {
     return this.find(nonce)?.writtenAt;
   }
 
-  /** The text is stored, or the person has let go of it. */
+  /** Drops the text: the server has stored it, or the person discarded it. */
   settle(nonce: string): void {
     const entry = this.find(nonce);
     if (entry) this.set(this.entries.filter((e) => e !== entry));
@@ -188,7 +190,7 @@ export class Outbox {
     this.replace(nonce, (entry) => (entry.failed === failed ? entry : { ...entry, failed }));
   }
 
-  /** The text never arrived: it waits for its turn again. */
+  /** The text never reached the server: it waits again, in its old place. */
   sendAgain(nonce: string): void {
     this.replace(nonce, ({ msg, queuedAt }) => ({ msg, queuedAt }));
   }
@@ -200,7 +202,7 @@ export class Outbox {
     this.report(open);
   }
 
-  /** Lets go of everything, and leaves what is saved as it is. */
+  /** Empties the outbox in memory; the saved copy stays as it is. */
   forget(): void {
     this.hold([]);
     this.unconfirmed.lineLost();
@@ -213,11 +215,11 @@ export class Outbox {
   private staysUntilProven = (frame: Frame): boolean =>
     this.unconfirmed.isAnswering && this.wordOf(frame) === 'repeated';
 
-  /** It matters whether the server has it. */
+  /** Whether the frame is tracked until the server is known to have it. */
   private isFollowed = (frame: Frame): boolean =>
     this.staysUntilProven(frame) || (this.unconfirmed.isAnswering && this.wordOf(frame) === 'once');
 
-  /** Without an answer to come, nothing is left to wait for once a text is written. */
+  /** False for a written text that the server will not confirm: nothing would ever remove it. */
   private canSettle = (entry: OutboxEntry): boolean =>
     isUnwritten(entry) || this.nonceOf(entry.msg) !== undefined;
 
@@ -226,11 +228,11 @@ export class Outbox {
     return isSettled ? this.keyOf(frame) : undefined;
   }
 
-  /** However long it takes: of a text that has waited for too long, the person decides. */
+  /** True for `kept` frames other than texts: they never expire. An expired text is left to the person. */
   private mustArrive = (frame: Frame): boolean =>
     this.wordOf(frame) === 'kept' && sendPlace(frame) === undefined;
 
-  /** The nonce of a text, or what else a frame is known by that somebody settles. */
+  /** The value by which the frame is settled, such as a text's nonce. */
   private keyOf(frame: Frame): string | undefined {
     const { knownBy } = this.options.sentFrames.of(frame.type);
     const key = knownBy && frame[knownBy];
@@ -285,7 +287,7 @@ export class Outbox {
     this.giveUp(roomFor(waiting, OUTBOX_MAX_ENTRIES, this.options.sentFrames));
   }
 
-  /** These won't go out by themselves. Of a text the person decides, and so it stays. */
+  /** Stops sending these entries. Texts stay as failed, for the person to retry or discard. */
   private giveUp(dropped: readonly OutboxEntry[]): void {
     if (dropped.length === 0) return;
     if (dropped.some(({ msg }) => this.isChange(msg))) this.options.onLost?.();
@@ -315,7 +317,7 @@ export class Outbox {
     try {
       this.options.store?.save(entries);
     } catch {
-      // What is in memory goes on without its copy.
+      // The entries in memory go out all the same; only their saved copy is old.
     }
   }
 }

@@ -83,8 +83,8 @@ const WORTH: Readonly<Record<WithoutLine, number>> = {
 };
 
 /**
- * Those that have to go when there are too many: the app's own questions and notes first, what a person wrote and what
- * protects them last.
+ * The entries that have to go when there are more than `most`: the app's own requests and notes first, what a person
+ * wrote and what protects them last.
  */
 export function roomFor(
   entries: readonly OutboxEntry[],
@@ -99,7 +99,10 @@ export function roomFor(
   return excess === 0 ? [] : [...entries].sort((a, b) => worth(a) - worth(b)).slice(0, excess);
 }
 
-/** Without those whose place this frame takes: a call that is joined again isn't left, and the last answer counts. */
+/**
+ * The entries without those that `frame` replaces: joining a call drops a waiting leave, a new answer drops the old
+ * one.
+ */
 export function dropReplaced(
   entries: readonly OutboxEntry[],
   frame: Frame,

@@ -1,6 +1,6 @@
 import { now, type Open } from './sentFrames';
 
-/** What the connection itself says. */
+/** The frames that the connection itself sends. */
 export const connectionSends = {
   ping: now(),
   hello: now<Open>(),

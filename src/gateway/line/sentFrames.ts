@@ -1,46 +1,48 @@
-// What the app sends, as a table for each area: the fields of every frame, and in a word what becomes of it without a
-// connection. The word also holds where the line had died and nobody had noticed yet. An area gets its `send` for its
-// own table from the gateway; a frame that stands in none can't be sent.
+// Every frame that the app sends, in one table for each synchroniser: its fields, and a word for what happens to it
+// without a connection. The word also applies when the connection had died and nobody had noticed yet. The gateway
+// gives a synchroniser the `send` for its own table; a frame that is in no table can't be sent.
 import { given } from '../../vocabulary/given';
 
 /**
- * - `now`: goes out at once or not at all. Whoever sends it asks again, or tells the person.
- * - `soon`: waits as long as the person looks at their press. Whoever sends it follows the press until its answer, and
- *   tells the person if none comes: nobody else does.
- * - `later`: the app's own questions and notes. They wait, the same one once; whoever still needs one that was lost
- *   sends it anew on the next connection.
- * - `once`: creates or lets in. It waits, but is never repeated: if it may be lost, the person is told.
- * - `repeated`: does no harm twice. It goes out until the server is known to have it.
- * - `kept`: like that, however long it takes, and until somebody settles it by what `knownBy` names.
+ * - `now`: goes out at once or not at all. The sender asks again, or tells the person.
+ * - `soon`: waits for as long as the person looks at the button they pressed. The sender follows it until the answer,
+ *   and tells the person if none comes; nobody else does.
+ * - `later`: the app's own requests and notes. They wait, identical ones only once. A sender that still needs one that
+ *   was lost sends it again on the next connection.
+ * - `once`: creates something or lets somebody in. It waits, but is never repeated: if it may be lost, the person is
+ *   told.
+ * - `repeated`: does no harm if it arrives twice. It is sent again until the server is known to have it.
+ * - `kept`: like `repeated`, but it stays, however long it takes, until it is settled by the field that `knownBy`
+ *   names.
  */
 export type WithoutLine = 'now' | 'soon' | 'later' | 'once' | 'repeated' | 'kept';
 
-/** How long somebody looks at a press that goes out `soon`: what waits longer would come after they read that it failed. */
+/** How long a `soon` frame may wait. Later, it would take effect after the person has read that it failed. */
 export const SOON_MS = 10_000;
 
 interface Exceptions {
-  /** The server takes it only from a connection that is signed in; others of its word go out right after the hello. */
+  /** Written only on a connection that is signed in; other `now` frames go out right after the hello. */
   readonly signedIn?: true;
-  /** Makes room last: it keeps somebody out, or the person wrote it. */
+  /** Dropped last when the outbox is full: it keeps somebody out, or the person wrote it. */
   readonly outlasts?: true;
   /**
-   * Takes the place of what still waits of these types, or of its own, and says the same of `about`: of two answers to
-   * one question the last one counts. Without `about` there is only one such question.
+   * Waiting frames of these `types` (by default its own) are dropped if they have the same value in the field `about`:
+   * of two answers to one question the last one counts. Without `about`, all of them are dropped.
    */
   readonly replaces?: { readonly types?: readonly string[]; readonly about?: string };
-  /** The field by which `kept` ones are settled. */
+  /** The field whose value identifies a `kept` frame when it is settled. */
   readonly knownBy?: string;
 }
 
 export interface SentFrame<Fields extends object = object, Word extends WithoutLine = WithoutLine>
   extends Exceptions {
   readonly without: Word;
-  /** For the types alone. */
+  /** Never set; it only carries the type of the fields. */
   readonly fields?: Fields;
 }
 
 type NoFields = Readonly<Record<never, never>>;
-/** These, and others that whoever sends the frame has at hand: what names a conversation, or what changes. */
+/** `Fields`, and any others that the sender adds, such as those that name a conversation. */
 export type Open<Fields extends object = NoFields> = Fields & { readonly [field: string]: unknown };
 
 const inWord =
@@ -61,7 +63,7 @@ export type SentTable = Readonly<Record<string, SentFrame>>;
 
 type FieldsOf<Entry> = Entry extends SentFrame<infer Fields> ? Fields : never;
 
-/** As one object, so that it counts as a frame where any will do. */
+/** Makes one object type of an intersection, so that it can be passed as a `Frame`. */
 type Flat<Fields> = { readonly [Field in keyof Fields]: Fields[Field] };
 
 /** The frames of a table, or only those of some types. */
@@ -77,16 +79,16 @@ export type SoonIn<Table extends SentTable> = {
 /** True when the frame was written to the socket at once; false when it waits, was dropped or is too large. */
 export type Send<Table extends SentTable> = (frame: SentBy<Table>) => boolean;
 
-/** Sends by type and fields; those without a value are left out. */
+/** Sends a frame by its type and fields, and leaves out fields that are undefined. */
 export const sendGiven =
   <Table extends SentTable>(send: Send<Table>) =>
   <Type extends keyof Table & string>(type: Type, fields: FieldsOf<Table[Type]>): boolean =>
     send({ type, ...given(fields) } as SentBy<Table, Type>);
 
-/** Of a type that no table knows any more, as an earlier version may have saved it. */
+/** For a type that is in no table any more: an earlier version of the app may have saved such a frame. */
 const UNKNOWN: SentFrame = { without: 'later' };
 
-/** What is known of the frames that go out, by their types. */
+/** The tables of all synchronisers, looked up by frame type. */
 export class SentFrames {
   private readonly known = new Map<string, SentFrame>();
 

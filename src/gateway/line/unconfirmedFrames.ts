@@ -1,19 +1,19 @@
 /**
- * Tells what the server is known to have of all that was written on one connection. It answers pings in their turn, and
- * so has whatever was written before one that it has answered.
+ * Tells which frames of the current connection may still be lost. The server answers pings in order, so it has
+ * everything that was written before an answered ping.
  */
 export class UnconfirmedFrames<T> {
-  /** What may still be on its way, each with the number of pings that were written before it. */
+  /** The unconfirmed items, each with the number of pings that were written before it. */
   private readonly open = new Map<T, number>();
   private pings = 0;
   private pongs = 0;
 
-  /** Some servers never answer. The first ping goes out before all else. */
+  /** Whether this server answers pings; some never do. The first ping goes out before all else. */
   get isAnswering(): boolean {
     return this.pongs > 0;
   }
 
-  /** The answer to the pings that were written so far would not tell of everything. */
+  /** True when something was written after the last ping, whose answer would not confirm it. */
   get needsPing(): boolean {
     return [...this.open.values()].includes(this.pings);
   }
@@ -30,7 +30,7 @@ export class UnconfirmedFrames<T> {
     this.pings++;
   }
 
-  /** Gives what is now known to have arrived. */
+  /** Counts the answer to a ping, and gives the items that it confirms. */
   ponged(): ReadonlySet<T> {
     this.pongs++;
     const arrived = new Set<T>();
@@ -39,7 +39,7 @@ export class UnconfirmedFrames<T> {
     return arrived;
   }
 
-  /** Gives what may be lost. */
+  /** Starts anew for the next connection, and gives the items that may be lost. */
   lineLost(): readonly T[] {
     const lost = [...this.open.keys()];
     this.open.clear();

@@ -69,7 +69,7 @@ test('starting a key again replaces its timer', async () => {
   expect(fired).toEqual(['new']);
 });
 
-test('each key ends in its time, whatever becomes of the others', async () => {
+test('each timer ends in its time, whatever becomes of the others', async () => {
   const clock = createFakeClock();
   const timers = new KeyedTimers(clock);
   const fired: string[] = [];

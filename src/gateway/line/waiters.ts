@@ -2,7 +2,7 @@ import type { Clock } from '../../platform/clock';
 import { KeyedTimers } from './keyedTimers';
 
 export interface Request<T, Sent> {
-  /** Absent where the server answers something that it was asked before. */
+  /** Absent when the server was asked before and only its answer is awaited. */
   readonly frame?: Sent;
   /** How long to wait for a live connection, and the answer when none comes. */
   readonly liveMs: number;
@@ -35,7 +35,9 @@ export class Waiters<T, Sent> {
     this.timers = new KeyedTimers(options.clock);
   }
 
-  /** Sends once the connection is live. Whoever asks under a key that still waits shares its answer. */
+  /**
+   * Sends the request once the connection is live. Asking again under a key that still waits gives the same promise.
+   */
   ask(key: string, request: Request<T, Sent>): Promise<T> {
     const asked = this.waiting.get(key);
     if (asked) return asked.answer;
@@ -72,7 +74,7 @@ export class Waiters<T, Sent> {
     return true;
   }
 
-  /** Ends those whose frame is out; the ones still waiting for the connection go on. */
+  /** Answers the requests whose frame was sent; those still waiting for the connection go on. */
   endSent(value: T): void {
     for (const [key, waiter] of [...this.waiting]) if (waiter.sent) this.end(key, value);
   }

@@ -124,7 +124,7 @@ const group = record<Group>({
 
 const entries = or(list(requestEntry), []);
 
-/** The secret threads by friend, of which the server knows when somebody wrote and how much is unread. */
+/** All that the server knows of the secret threads, by friend: when somebody last wrote, and how much is unread. */
 export const secretThreads = list(fields({ id: text, lastActivityTs: number, unread: or(number, 0) }));
 
 export const peopleFrames = {

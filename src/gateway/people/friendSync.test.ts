@@ -43,9 +43,12 @@ test.each([
   ['away', 1001, false, { status: 'away' }],
   ['background', undefined, true, { status: 'background', transfers: true }],
   ['background', undefined, false, { status: 'background' }],
-] as const)('%s until %s, with transfers %s', (status, until, transfers, told) => {
-  expect(presenceFrame(status, until, 1000, transfers)).toEqual({ type: 'set-presence', ...told });
-});
+] as const)(
+  'the server is told of the presence %s until %s, with transfers %s',
+  (status, until, transfers, told) => {
+    expect(presenceFrame(status, until, 1000, transfers)).toEqual({ type: 'set-presence', ...told });
+  },
+);
 
 test('each connection hears the presence of this device again, unless it is plainly online', async () => {
   const told = () => {
@@ -66,7 +69,7 @@ test('each connection hears the presence of this device again, unless it is plai
   expect([told(), told()]).toEqual([[{ status: 'online' }], []]);
 });
 
-test('an accepted request is reported once, and the views are true at once', () => {
+test('an accepted request is reported once, and friendsRef and blockedIdsRef are current at once', () => {
   list({ outgoing: [person('ann')] });
   list({ friends: [person('ann')], blocked: [person('bad')] });
   list({ friends: [person('ann')] });
@@ -74,7 +77,7 @@ test('an accepted request is reported once, and the views are true at once', () 
   expect([friends.friendsRef.current.length, friends.blockedIdsRef.current.size]).toEqual([1, 0]);
 });
 
-test('presence reaches the list, and only a friend coming to a desk is announced', () => {
+test('presence reaches the list, and only a friend who comes online at a computer is announced', () => {
   list({ friends: [person('ann'), person('ben', 'online')] });
   const before = friends.api.friends;
   presence('stranger', 'offline');

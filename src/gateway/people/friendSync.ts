@@ -17,10 +17,10 @@ import { peopleFrames } from './frames';
 import { type PresenceFrame, withPresence } from './presence';
 import type { friendSends } from './sends';
 
-/** A device also says when its app is out of sight. */
+/** Besides a person's presence, a device reports that its app is in the background. */
 export type DevicePresence = PresenceStatus | 'background';
 
-/** What this device tells the server of its owner. */
+/** The presence that this device reports for the person. */
 export interface OwnPresence {
   readonly status: DevicePresence;
   readonly busyUntil?: number | undefined;
@@ -34,7 +34,7 @@ export interface FriendSyncOptions {
   readonly onFriendRequest?: ((from: RequestEntry) => void) | undefined;
   readonly onFriendOnline?: ((friend: Friend) => void) | undefined;
   readonly onFriendAccepted?: ((friend: Friend) => void) | undefined;
-  /** Told when an answer of the person's has come to nothing. */
+  /** Called with a text for the person when their answer has had no effect. */
   readonly onTooLate?: ((text: string) => void) | undefined;
   readonly clock?: Pick<Clock, 'now'>;
 }
@@ -44,7 +44,7 @@ interface FriendState {
   readonly incoming: readonly RequestEntry[];
   readonly outgoing: readonly RequestEntry[];
   readonly blocked: readonly RequestEntry[];
-  /** Of those, the very same set until somebody joins or leaves them. */
+  /** The ids in `blocked`: the very same set until it changes. */
   readonly blockedIds: ReadonlySet<string>;
   /** The profiles looked at, by user id. */
   readonly profiles: ReadonlyMap<string, UserProfile>;
@@ -52,16 +52,16 @@ interface FriendState {
   readonly friendError: string | null;
 }
 
-/** Live views, already true for whoever handles the same frame next. */
+/** Always current: the synchronisers that handle a frame after this one already see what it changed. */
 interface FriendViews {
   readonly friendsRef: Readonly<Holder<readonly Friend[]>>;
   readonly blockedIdsRef: Readonly<Holder<ReadonlySet<string>>>;
 }
 
 const ONLINE: OwnPresence = { status: 'online' };
-/** Refusals of what is so already. */
+/** Refusals that say that things are already as the person wanted them. */
 const MOOT: ReadonlySet<string> = new Set(['already-friends', 'request-pending', 'no-request']);
-/** Of a request that was accepted. */
+/** Shown when the person has accepted a request that no longer exists. */
 export const REQUEST_GONE =
   'That friend request no longer exists. To become friends, one of you sends a new one.';
 const NOBODY: readonly never[] = [];
@@ -108,27 +108,33 @@ export function createFriendSync(options: FriendSyncOptions) {
   });
   const state = store.get;
   let askedIds: ReadonlySet<string> = new Set();
-  /** Where each friend stands in the list: with each presence it would be searched again. */
+  /** Each friend's index in `friends`, which would have to be searched at each presence frame. */
   let places: ReadonlyMap<string, number> = new Map();
   let lastStatus = new Map<string, PresenceStatus>();
-  /** The person has asked for something on this connection. What the last one took along may be asked twice. */
+  /**
+   * Whether the person has done something on this connection. Until then, an error can only answer a frame that was
+   * repeated from the last one.
+   */
   let hasAsked = false;
-  /** What the app has set: a fact of the device, whoever is signed in. */
+  /** The presence that the app has set. It belongs to the device, and so outlasts the account. */
   let ofDevice = ONLINE;
-  /** What an AI tool of this account has set since. */
+  /** The presence that an AI tool of this account has set since then. */
   let ofAccount: OwnPresence | null = null;
 
-  /** The error on screen belongs to the last of these actions. */
+  /** Sends an action of the person, and clears the error of the one before. */
   const act = (frame: SentBy<typeof friendSends>): boolean => {
     patch(store, { friendError: null });
     hasAsked = true;
     return send(frame);
   };
 
-  /** Whose requests were accepted here, as far as the server isn't known to have heard it. */
+  /** Requests that the person has accepted, as long as the server isn't known to have the answer. */
   const accepted = () => unheard.of('friend-respond').filter(({ accept }) => accept);
 
-  /** A request may have been taken back, or declined by an earlier answer that had arrived unnoticed. */
+  /**
+   * Whether an accepted request is gone: it was taken back, or declined by an earlier answer that had arrived
+   * unnoticed.
+   */
   function hasAcceptedInVain(): boolean {
     const { friends, incoming } = state();
     const known = idsOf([...friends, ...incoming]);
@@ -138,13 +144,17 @@ export function createFriendSync(options: FriendSyncOptions) {
   const actions = {
     addFriend: (username: string) => act({ type: 'friend-request', username }),
     respondFriend(userId: string, accept: boolean) {
-      // They may be friends by now: an accept may have arrived unnoticed, and a removal that still waits gives way to this.
+      // The two may be friends by now, as an earlier accept may have arrived unnoticed. A removal that still waits is
+      // replaced by this answer, so it has to follow again.
       const mayBeFriends = [...accepted(), ...unheard.of('friend-remove')].some((of) => of.userId === userId);
       act({ type: 'friend-respond', userId, accept });
       if (mayBeFriends && !accept) act({ type: 'friend-remove', userId });
     },
     removeFriend: (userId: string) => act({ type: 'friend-remove', userId }),
-    /** False when the server can't hear of it now. It never waits: a later name would meet it and be refused. */
+    /**
+     * False when it can't be sent now. It never waits for the connection: a name change blocks the next one for a
+     * while, so a late one would make the person's newer choice fail.
+     */
     updateProfile: (displayName: string, discriminator?: string): boolean =>
       act({ type: 'profile-update', displayName, ...(discriminator ? { discriminator } : {}) }),
     setBio: (bio: string) => void send({ type: 'set-bio', bio }),
@@ -187,12 +197,12 @@ export function createFriendSync(options: FriendSyncOptions) {
       const blockedIds = idsAmong(blocked, state().blockedIds);
       const before = places;
       places = new Map(friends.map((f, at) => [f.userId, at]));
-      // Nobody tells any more how they are.
+      // The server reports the presence of former friends no longer, so their profiles would be out of date.
       const parted = [...state().profiles.keys()].filter((id) => before.has(id) && !places.has(id));
       const profiles = pruneWhere(state().profiles, (_, id) => parted.includes(id));
       lastStatus = new Map(friends.map((f) => [f.userId, f.status]));
       patch(store, { friends, incoming, outgoing, blocked, blockedIds, profiles, friendError: null });
-      // Whoever shares a community or a group with them may still see it.
+      // The person may still see these profiles through a common group or community.
       for (const userId of parted) send({ type: 'profile-request', userId });
       for (const friend of befriended) options.onFriendAccepted?.(friend);
     },

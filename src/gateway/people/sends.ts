@@ -7,9 +7,10 @@ interface OfUser {
 }
 
 export const friendSends = {
-  // Whoever has declined it isn't asked again by itself. The next list shows whether it arrived.
+  // Never repeated, so that nobody who has declined is asked again automatically. The next list shows whether it
+  // arrived.
   'friend-request': once<{ readonly username: string }>(),
-  // A friendship that somebody accepts after all isn't ended any more.
+  // Accepting a request after all also cancels a removal that still waits.
   'friend-respond': repeated<OfUser & { readonly accept: boolean }>({
     replaces: { types: ['friend-respond', 'friend-remove'], about: 'userId' },
   }),
@@ -18,11 +19,12 @@ export const friendSends = {
     outlasts: true,
     replaces: { types: ['friend-respond'], about: 'userId' },
   }),
-  // A block goes out again, and so must what followed it.
+  // Repeated because the block before it may be repeated.
   'unblock-user': repeated<OfUser>(),
   'report-user': repeated<OfUser & { readonly reason: string }>(),
   'profile-request': later<OfUser & { readonly communityId?: string }>(),
-  // Kept for later, it would meet a name that was chosen since, and be refused.
+  // Never waits: a name change blocks the next one for a while, so a late one would make the person's newer choice
+  // fail.
   'profile-update': now<{ readonly displayName: string; readonly discriminator?: string }>({
     signedIn: true,
   }),
@@ -39,7 +41,7 @@ export const friendSends = {
   }>(),
 };
 
-/** Hours later, a sign-out from afar would hit devices that nobody meant. */
+/** None of these waits: hours later, a sign-out would hit devices that nobody meant. */
 export const sessionSends = {
   'sessions-req': now(),
   'session-revoke': now<{ readonly sessionId: string }>(),

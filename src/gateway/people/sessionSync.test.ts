@@ -43,13 +43,13 @@ test('a device is signed out once a list lacks it', async () => {
   expect([...sync.api.sessionsEnding]).toEqual(['phone', 'tablet']);
   list('me', 'tablet');
   expect(await phone).toBe(true);
-  // Whoever has signed in since was not meant.
+  // A device that has signed in since was not meant.
   list('me', 'new');
   expect(await others).toBe(true);
   expect([sync.api.sessionsEnding.size, take()]).toEqual([0, ['session-revoke', 'session-revoke-others']]);
 });
 
-test('a sign-out that nobody confirms is looked after once more, and then has failed', async () => {
+test('a sign-out without an answer is checked once more, and then counts as failed', async () => {
   const silent = setUp();
   const ended = silent.sync.api.revokeSession('phone');
   await silent.clock.advance(REVOKE_WAIT_MS);

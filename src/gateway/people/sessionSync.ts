@@ -8,7 +8,10 @@ import { createSynchroniser, type Handlers } from '../synchroniser';
 import { peopleFrames } from './frames';
 import type { sessionSends } from './sends';
 
-/** How long a sign-out from afar may take, and then the look whether it happened after all. */
+/**
+ * How long to wait until another device is signed out, and then (`LOOK_AGAIN_MS`) for a list that may show it after
+ * all.
+ */
 export const REVOKE_WAIT_MS = 8000;
 const LOOK_AGAIN_MS = 4000;
 
@@ -38,7 +41,7 @@ export function createSessionSync(base: SessionSyncOptions) {
   });
   const state = store.get;
   let watched = false;
-  /** Those being signed out, by the question that waits for their end. */
+  /** The devices being signed out, by the key of the request that waits for it. */
   const ending = new Map<string, ReadonlySet<string>>();
   const showEnding = () =>
     patch(store, {
@@ -47,8 +50,8 @@ export function createSessionSync(base: SessionSyncOptions) {
   const waiters = new Waiters<boolean | null, SentBy<typeof sessionSends>>(base);
 
   /**
-   * True once a list lacks them. These frames never wait in the outbox: hours later they would hit devices that
-   * nobody meant.
+   * Signs devices out; true once a list no longer has them. These frames never wait in the outbox: hours later they
+   * would hit devices that nobody meant.
    */
   const end = async (
     key: string,
@@ -92,7 +95,7 @@ export function createSessionSync(base: SessionSyncOptions) {
         watched = false;
         patch(store, { sessionsFresh: false });
       },
-      /** Both tell whether those devices are signed out. */
+      /** Like `revokeOtherSessions`, tells whether the devices are signed out. */
       revokeSession: (sessionId: string): Promise<boolean> =>
         end(sessionId, new Set([sessionId]), { type: 'session-revoke', sessionId }),
       revokeOtherSessions(): Promise<boolean> {
@@ -109,7 +112,7 @@ export function createSessionSync(base: SessionSyncOptions) {
     handlers,
     reset() {
       watched = false;
-      // Whoever waited belongs to an account that has left.
+      // Ends the requests without an error: their account has signed out.
       waiters.endAll(true);
       ending.clear();
       store.reset();

@@ -52,7 +52,7 @@ const Clock = memo(({ drawing }: { readonly drawing: number }) =>
   [drawing, useMidnightRefresh(), useMinute(), useIsForeground()].join(),
 );
 
-test('what slept beneath another screen shows the time at which it wakes', async () => {
+test('a screen that was hidden beneath another one shows the current time when it returns', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] });
   const evening = new Date(2026, 2, 2, 23, 0).getTime();
   vi.setSystemTime(evening);

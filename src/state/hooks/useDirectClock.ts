@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { systemClock } from '../../platform/clock';
 
-/** The time, read anew each second until that moment has passed; for the countdown to the next try. */
+/** The current time, updated each second until `untilMs` has passed; for the countdown to the next attempt. */
 export function useDirectClock(untilMs: number | null): number {
   const [now, setNow] = useState(systemClock.now);
   useEffect(() => {

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { createFileAddress } from '../../platform/fileAddress';
 
-/** Where a picture or player finds a file, for as long as the component shows it. */
+/** The URL at which a picture or player finds the file, valid for as long as the component shows it. */
 export function useFileAddress(file: Blob | null): string | null {
   const [shown, setShown] = useState<{ readonly file: Blob; readonly url: string } | null>(null);
   useEffect(() => {
@@ -10,6 +10,6 @@ export function useFileAddress(file: Blob | null): string | null {
     setShown({ file, url });
     return release;
   }, [file]);
-  // That of another file is gone already.
+  // The URL of the file before is no longer valid.
   return shown && shown.file === file ? shown.url : null;
 }

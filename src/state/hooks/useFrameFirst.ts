@@ -18,8 +18,8 @@ function createFrame() {
 }
 
 /**
- * False until a component's frame is on the screen, so that it stands at once and what takes longer fills it. That
- * comes in one go: with a deferred drawing, the buttons would be seen a while before they take a press.
+ * False until the component has been on the screen once: its outline shows at once, and what takes longer to draw
+ * follows in one go. With a deferred render, buttons would be visible for a while before they take a press.
  */
 export function useFrameFirst(): boolean {
   const [{ subscribe, get }] = useState(createFrame);

@@ -3,10 +3,10 @@ import { systemClock } from '../../platform/clock';
 import type { LateCode } from '../lateCode';
 import { useStore } from './useStore';
 
-/** Long enough not to be in the way of a bad line. */
+/** How long to wait before the next attempt, so that attempts don't crowd a bad connection. */
 const AGAIN_MS = 5000;
 
-/** Late code for what has no place to say that it failed to load: as long as it is needed, it is asked for again. */
+/** The code of a `lateCode`, for parts that can't show a failed download: it is loaded again until it comes. */
 export function useLateCode<T>(from: LateCode<T>, isNeeded = true): T | undefined {
   const now = useStore(from);
   useEffect(() => {

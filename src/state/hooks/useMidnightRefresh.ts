@@ -3,7 +3,7 @@ import { type Cancel, systemClock } from '../../platform/clock';
 import { msUntilNextLocalMidnight, startOfDay } from '../../vocabulary/dates/calendar';
 import { useStore } from './useStore';
 
-/** Timers may run a little early, and clocks are set back. */
+/** How long after midnight the new day is read: timers may run a little early, and clocks are set back. */
 const AFTER_MIDNIGHT_MS = 1000;
 
 function onNewDay(changed: () => void): Cancel {
@@ -17,7 +17,7 @@ function onNewDay(changed: () => void): Cancel {
     changed();
   };
   arm();
-  // Timers sleep with the phone.
+  // Timers stand still while the phone sleeps.
   const off = appState.onChange((state) => {
     if (state === 'active') refresh();
   });

@@ -4,7 +4,7 @@ import { systemClock } from '../../platform/clock';
 import { MINUTE_MS } from '../../vocabulary/dates/calendar';
 import { useStore } from './useStore';
 
-/** The time as it was last read: at most a minute ago, for whoever looks. */
+/** The current time as a store, at most a minute old whenever it is read. */
 function createMinute() {
   let read = systemClock.now();
   return {
@@ -18,7 +18,7 @@ function createMinute() {
         read = systemClock.now();
         changed();
       });
-      // The ticker sleeps with the phone.
+      // The ticker stands still while the phone sleeps.
       const off = appState.onChange(changed);
       return () => {
         stop();

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { systemClock } from '../../platform/clock';
 
-/** Whether something has been awaited for longer than this. */
+/** Whether `waiting` has been true for longer than `ms`. */
 export function useOverdue(waiting: boolean, ms: number): boolean {
   const [late, setLate] = useState(false);
   useEffect(() => {

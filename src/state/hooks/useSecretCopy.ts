@@ -6,9 +6,9 @@ const CLEARED = 'Copied — cleared in a minute (clipboard history may keep it).
 const STAYS = 'Copied — it stays on the clipboard until you copy something else.';
 
 interface CopiedSecret {
-  /** The name that the caller gave it. The secret itself is kept nowhere. */
+  /** The caller's name for the secret; the secret itself is kept nowhere. */
   readonly what: string;
-  /** What becomes of the copy; empty until that is known. */
+  /** Tells the person whether the copy will be cleared; empty until that is known. */
   readonly note: string;
 }
 

@@ -5,7 +5,7 @@ import { useStore } from './useStore';
 
 export type TransientNotice = NoticeState & Pick<NoticeBoard, 'showNotice'>;
 
-/** The short notice over the app. The lifetime is that of the first draw. */
+/** The short notice over the app. Its lifetime `ms` is read at the first render only. */
 export function useTransientNotice(ms = NOTICE_MS): TransientNotice {
   const [board] = useState(() => createNoticeBoard(systemClock, ms));
   useEffect(() => () => board.dispose(), [board]);

@@ -84,11 +84,11 @@ test.each([
   { usual: '30d', stored: null, returned: '1d', both: '1d' },
   { usual: 'direct', stored: null, returned: '1d', both: null },
   { usual: 'direct', stored: '30d', returned: null, both: null },
-] as const)('what joins a draft is kept no longer than either was to be: %o', (one) => {
+] as const)('attachments that join a draft are kept no longer than either was to be: %o', (one) => {
   const { usual, stored, returned, both } = one;
   drafts = new DraftStore(clock, () => usual);
   drafts.stashDraft(A, draft('', ['a'], { retention: stored }), release);
-  // What is only now picked has no wish of its own.
+  // Files that were picked just now have no retention of their own.
   drafts.handBack(A, draft('', ['b'], { leftOut: { dropped: 0, notice: null } }), release);
   expect(drafts.peekDraft(A)?.retention).toBe(stored);
   drafts.handBack(A, draft('', ['c'], { retention: returned }), release);
@@ -142,7 +142,7 @@ test.each([
   expect(joinCaption(stored, returned)).toBe(joined),
 );
 
-test('closing during an edit keeps what stood there before it', () => {
+test('closing the composer during an edit keeps the text from before it', () => {
   const picked = [{ userId: 'a', name: 'Ann' }];
   const editing = { prevDraft: 'mine', prevPicked: picked };
   expect(draftOnClose({ text: 'edited', picked: [], tray: ['1'], editing })).toEqual({

@@ -1,4 +1,5 @@
-// What stands unsent in the composers of the conversations. Lives in memory; others keep copies of it.
+// The drafts: what stands unsent in the composers of the conversations. They live in memory; other modules store
+// copies.
 import type { Clock } from '../../platform/clock';
 import { createListeners } from '../../platform/listeners';
 import type { Mention, ReplyTarget } from '../../vocabulary/chat/messages';
@@ -13,18 +14,18 @@ import {
 /** An edit of a sent message that was left half-way, or that the server has refused or not answered yet. */
 export interface UnsavedEdit {
   readonly messageId: string;
-  /** Of the message. */
+  /** When the message was sent. */
   readonly ts: number;
   readonly text: string;
   readonly picked: readonly Mention[];
-  /** The version of the message that it was made on. */
+  /** The version of the message that was edited. */
   readonly base: number;
-  /** Texts that gave way to it before the server had answered them. */
+  /** Earlier texts of this edit, replaced before the server had answered them. */
   readonly over?: readonly string[];
   readonly reason?: string;
 }
 
-/** A text that gave way to another one. Joined to that, it would go out with it. */
+/** A text that was set aside for another one. Joined to that one, it would be sent along with it. */
 export interface AsideText {
   readonly text: string;
   readonly picked: readonly Mention[];
@@ -41,15 +42,18 @@ export type ComposerDraft<Item = unknown> = {
   readonly picked: readonly Mention[];
   readonly replyTarget?: ReplyTarget | null | undefined;
   readonly edits?: readonly UnsavedEdit[];
-  /** Into an empty composer one goes by itself, otherwise only when the person says so. */
+  /** One of these returns to an empty composer by itself, otherwise only when the person says so. */
   readonly aside?: readonly AsideText[];
-  /** Compared by identity. The holder of a draft owns its items and releases each once. */
+  /** The attachments, compared by identity. The holder of a draft owns them and releases each once. */
   readonly tray: readonly Item[];
   readonly retention: RetentionPick | null;
   /** Why the last upload of this tray failed. */
   readonly uploadError: string | null;
   readonly uploadRefusal: UploadRefusal | null;
-  /** Set when the tray was only now picked: it stands behind what is there, and what a send gives back before it. */
+  /**
+   * Set when the tray was picked just now: it then joins the end of a stored tray. Attachments that a send gives back
+   * join its start.
+   */
   readonly leftOut?: LeftOut | undefined;
 };
 
@@ -59,13 +63,13 @@ export type SecretRef = `secret:${string}`;
 /** Names the account and the conversation. */
 export type DraftKey = `${string}|${ConversationRef | SecretRef}`;
 
-/** Whatever the ids look like: rather one draft too few is stored than one that is secret. */
+/** Searches the whole key, whatever the ids look like: rather one draft too few is stored than one that is secret. */
 const isSecretKey = (key: DraftKey): boolean => key.includes('|secret:');
 
 type WrittenText = Pick<ComposerDraft, 'text' | 'picked' | 'replyTarget' | 'edits' | 'aside'>;
 export type WrittenDraft = WrittenText & { readonly key: DraftKey };
 
-/** What a draft would take along. */
+/** The attachments of a draft, and how long the server is to keep them. */
 export type HeldTray<Item> = Pick<ComposerDraft<Item>, 'tray' | 'retention'>;
 
 type Standing = WrittenText & HeldTray<unknown>;
@@ -95,7 +99,7 @@ const isUnwritten = ({ text, edits = [], aside = [] }: WrittenText) =>
 const isEmptyDraft = ({ tray, leftOut, ...draft }: ComposerDraft): boolean =>
   tray.length === 0 && !leftOut?.dropped && !leftOut?.notice && isUnwritten(draft);
 
-/** A caption that is already there, as the whole text or as a line of it, is not repeated. */
+/** Joins two captions. One that is already there, as the whole text or as a line of it, is not repeated. */
 export function joinCaption(stored: string, returned: string): string {
   if (isBlank(returned)) return stored;
   if (isBlank(stored)) return returned;
@@ -120,7 +124,10 @@ export const joinTrays = <Item>(
   { tray, leftOut }: Pick<ComposerDraft<Item>, 'tray' | 'leftOut'>,
 ): readonly Item[] => (leftOut ? [...stored, ...tray] : [...tray, ...stored]);
 
-/** Nothing is kept for longer because it joins other things. What was only now picked follows those. */
+/**
+ * How long to keep a tray after others have joined it: nothing is kept longer than was chosen for it. Attachments that
+ * were picked just now follow those already there.
+ */
 export function joinRetention(
   stored: HeldTray<unknown>,
   { tray, retention, leftOut }: Pick<ComposerDraft, 'tray' | 'retention' | 'leftOut'>,
@@ -139,7 +146,10 @@ type ClosingComposer<Item> = Pick<ComposerDraft<Item>, 'text' | 'picked' | 'tray
 export const draftOnClose = <Item>({ text, picked, tray, editing }: ClosingComposer<Item>) =>
   editing ? { text: editing.prevDraft, picked: editing.prevPicked, tray } : { text, picked, tray };
 
-/** Where it is now: before the person's eyes, put away, or gone because nothing was left of it. */
+/**
+ * Where a returned draft is now: in the open composer, stored, or nowhere, because it was empty or its account has
+ * gone.
+ */
 export type HandedBack = 'composer' | 'draft' | 'nowhere';
 
 type Release<Item> = (item: Item) => void;
@@ -151,9 +161,9 @@ type Entry<Item> = {
 };
 
 interface LiveComposer {
-  /** Gives "draft" when something else stands before what it has received. */
+  /** Takes back what a send could not deliver. Gives "draft" while an open edit hides it. */
   readonly receive: (draft: ComposerDraft<never>) => HandedBack;
-  /** What stands in it now. */
+  /** The composer's current content. */
   readonly read?: () => Standing;
 }
 
@@ -170,7 +180,7 @@ export class DraftStore {
     private readonly usualRetention: () => RetentionPick = () => DEFAULT_MEDIA_RETENTION,
   ) {}
 
-  /** Tells of whatever may change a draft, that of an open composer included. */
+  /** Calls the listener when any draft may have changed, that of an open composer included. */
   onWriting = this.changes.add;
 
   /** To be called when a text or tray of an open composer changes. */
@@ -241,7 +251,9 @@ export class DraftStore {
     return 'draft';
   };
 
-  /** What was written and may be stored, without the files, which are kept in another place. */
+  /**
+   * The texts that may be stored: none of secret chats, and without the attachments, which are stored in another place.
+   */
   writtenDrafts = (): readonly WrittenDraft[] =>
     Array.from(this.standing(), ([key, { text, picked, replyTarget, edits, aside }]) => ({
       key,
@@ -254,7 +266,7 @@ export class DraftStore {
       .filter((draft) => !isUnwritten(draft) && !isSecretKey(draft.key))
       .sort((a, b) => (a.key < b.key ? -1 : 1));
 
-  /** Whether words stand in a secret chat's composer, which go with this run of the app. */
+  /** Whether an unsent text stands in a secret chat; it is lost when the app ends. */
   holdsSecretWords = (): boolean =>
     [...this.standing()].some(([key, draft]) => isSecretKey(key) && !isUnwritten(draft));
 
@@ -279,7 +291,7 @@ export class DraftStore {
     this.account = userId;
   };
 
-  /** The drafts of the account, whether put away or before the person's eyes. */
+  /** All drafts of the account, stored or in an open composer. */
   private standing(): ReadonlyMap<DraftKey, Standing> {
     const drafts = new Map<DraftKey, Standing>();
     for (const [key, { draft }] of this.entries) drafts.set(key, draft);
@@ -288,7 +300,7 @@ export class DraftStore {
     return drafts;
   }
 
-  /** The screens of an account close, and its sends fail, only after it has gone. */
+  /** Whether the draft is of an account that has gone: its screens close, and its sends fail, only after that. */
   private isForeign(key: DraftKey): boolean {
     return this.account !== undefined && !key.startsWith(`${this.account}|`);
   }
@@ -304,7 +316,7 @@ function releaseTray({ draft, release }: Entry<unknown>) {
     try {
       release(item);
     } catch {
-      // Its scratch file goes with the next cleaning of the cache.
+      // Its temporary file goes with the next cleaning of the cache.
     }
   }
 }

@@ -1,5 +1,5 @@
-// For a native app only: in a browser each of these functions returns its fallback.
-// Safe answers about the lock screen and the keyboard's window, which only a phone's own module knows.
+// The lock screen and the keyboard's height, which only a native app can know. In a browser, each function gives its
+// fallback.
 import { type Keyguard, keyguard } from '../../platform/keyguard';
 
 /** Without the module the phone reads as unlocked, and every action does nothing. */

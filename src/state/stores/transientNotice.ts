@@ -4,7 +4,7 @@ import { createStore, type Store } from '../store';
 
 export const NOTICE_MS = 5000;
 const PRIORITY_NOTICE_MS = 20_000;
-/** Raised anew so soon, a notice stands as it is: hundreds of messages may bring the same one. */
+/** The same notice, raised again within this time, changes nothing: hundreds of messages may cause it. */
 const SAME_NOTICE_MS = 500;
 
 export type NoticeState = {
@@ -17,14 +17,14 @@ export type NoticeBoard = Pick<Store<NoticeState>, 'get' | 'subscribe'> & {
   showNotice(text: string, options?: { readonly priority?: boolean }): void;
   /** Takes an ordinary notice away before its time. */
   dismiss(): void;
-  /** Takes away priority notices too. */
+  /** Removes the notice, even one with priority. */
   clear(): void;
   dispose(): void;
 };
 
 /**
- * Priority notices gather on lines of their own, and keep ordinary ones away while they show. With the app's state
- * given, what is raised while the person looks elsewhere waits for them.
+ * Priority notices gather, a line each, and keep ordinary ones away while they show. With `appState`, a notice that was
+ * raised in the background has its full time once the app is in front.
  */
 export function createNoticeBoard(clock: Clock, ordinaryMs = NOTICE_MS, appState?: AppState): NoticeBoard {
   const { get, set, subscribe } = createStore<NoticeState>({ notice: null, raisedAt: 0 });
