@@ -10,13 +10,13 @@ export interface IconProps {
   name: IconName;
   size?: number;
   color?: string;
-  /** Takes the solid form, where the icon has one. */
+  /** Draws the solid form, if the icon has one. */
   filled?: boolean;
   /** In units of the 24 by 24 drawing, so it scales with the icon. */
   strokeWidth?: number;
 }
 
-/** Pure drawing: the control around it takes the touches and carries the spoken label. */
+/** Only a drawing: the control around it handles presses and has the label for screen readers. */
 export const Icon = memo(function Icon({
   name,
   size = 24,

@@ -11,7 +11,7 @@ test('leaves children without emoji as they are', () => {
   expect(emojiChildren('plain')).toBe('plain');
 });
 
-test('draws emoji in the colour font and the rest in the font around', async () => {
+test('draws emoji in the colour font and other text in the surrounding font', async () => {
   const { container } = await render(
     <Text style={{ fontFamily: 'monospace', fontSize: 30 }}>
       Hi {'\u{1F44B}\u{1F3FD} there'} {3}
@@ -25,7 +25,7 @@ test('draws emoji in the colour font and the rest in the font around', async () 
   expect([...document.fonts].some((font) => font.family.includes('NotoColorEmoji'))).toBe(true);
 });
 
-test('keeps a name that reads from the right beside the picture that it belongs to', async () => {
+test('keeps a right-to-left name beside its picture', async () => {
   const { container } = await render(
     <View style={{ width: 300 }}>
       <Text numberOfLines={1}>نور</Text>
@@ -44,7 +44,7 @@ test('keeps a name that reads from the right beside the picture that it belongs 
   expect(startsAt[2]).toBeGreaterThan(50);
 });
 
-/** The words of a text as they stand from left to right. */
+/** The words of a line in their visual order, from left to right. */
 function wordsAsSeen(line: Element): string[] {
   const words: { readonly word: string; readonly left: number }[] = [];
   const texts = document.createTreeWalker(line, NodeFilter.SHOW_TEXT);
@@ -59,7 +59,7 @@ function wordsAsSeen(line: Element): string[] {
   return words.sort((a, b) => a.left - b.left).map(({ word }) => word);
 }
 
-test('names that read from the right turn no line of the app around, and people’s own sentences stay theirs', async () => {
+test('right-to-left names don’t reorder the app’s own lines, and people’s own sentences keep their direction', async () => {
   const [dana, noor] = ['דנה', 'نور'];
   const { container } = await render(
     <View style={{ width: 600 }}>
@@ -107,7 +107,7 @@ test('names that read from the right turn no line of the app around, and people�
 });
 
 test.each(['he-IL', 'ar-EG'])(
-  'on a phone in %s, the times behind a date stand in the order of the words',
+  'with a date in %s, the times after it stay in the order of the words',
   async (locale) => {
     const phone = cdp() as unknown as { send(method: string, params: object): Promise<void> };
     await phone.send('Emulation.setLocaleOverride', { locale });

@@ -7,7 +7,7 @@ import './emoji/emojiFont';
 
 export type TextProps = PlatformTextProps & { ref?: Ref<PlatformText> };
 
-/** Names the font and nothing else: size, colour and line height come from the text around. */
+/** Sets only the font: size, colour and line height come from the surrounding text. */
 const EMOJI_TEXT_STYLE = { fontFamily: 'NotoColorEmoji' } as const;
 
 function withRuns(text: string, place: string): ReactNode {
@@ -25,7 +25,7 @@ function withRuns(text: string, place: string): ReactNode {
   );
 }
 
-/** The children with their emoji in the colour font; the very same value when they hold none. */
+/** Puts emoji in the colour font. Returns the same value if there are none. */
 export function emojiChildren(children: ReactNode): ReactNode {
   if (typeof children === 'string') return withRuns(children, 'r');
   if (!Array.isArray(children)) return children;
@@ -41,7 +41,7 @@ export function emojiChildren(children: ReactNode): ReactNode {
   return changed ?? children;
 }
 
-/** A name or snippet in Arabic or Hebrew reads from the right, and still begins where the lines around it do. */
+/** Arabic and Hebrew names and snippets start at the left edge too, like the lines around them. */
 const SNIPPET_STYLE = { textAlign: 'left' } as const;
 const SNIPPET_LINES = 2;
 
@@ -54,7 +54,7 @@ const drawn = ({ children, style, ...rest }: TextProps) => {
   );
 };
 
-/** What people write: each paragraph reads in the direction in which it begins. */
+/** Text written by people: each paragraph takes its direction from its first word. */
 export const WrittenText = (props: TextProps) => drawn(props);
 
 const hasNameFromTheRight = (child: ReactNode) => typeof child === 'string' && readsFromTheRight(child);
@@ -67,10 +67,10 @@ function lineInOrder(children: ReactNode): ReactNode {
   return typeof children === 'string' && isNameFromTheRight(children) ? children : partInOrder(children);
 }
 
-/** A piece with a style of its own within a line is set apart from it, as names are. */
+/** Text that may be nested in a line keeps its own direction there, as names do. */
 const PIECE: object = { dir: 'auto' };
 const LINE: object = { dir: 'ltr' };
 
-/** What the app says: English lines, in which names may read from the right. */
+/** The app's own English text, which may contain names in right-to-left scripts. */
 export const Text = ({ children, ...rest }: TextProps) =>
   drawn({ ...(Array.isArray(children) ? LINE : PIECE), ...rest, children: lineInOrder(children) });

@@ -1,35 +1,35 @@
-// Properties and styles that a browser needs and React Native's types do not know.
+// Properties and styles that the browser needs and that React Native's types don't have.
 import type { ViewStyle } from 'react-native';
 import { readsFromTheRight } from '../vocabulary/text';
 
 const isTouched = matchMedia('(pointer: coarse)').matches;
 
-/** Keys to press rather than keys on the glass, which would cover half of the screen. */
+/** Whether a real keyboard can be expected, judged by the pointer. One on the screen would cover half of it. */
 export const hasKeyboard = !isTouched;
 
-/** A finger that rests here does something, where the browser would select a word. */
+/** For elements with a long press, during which the browser would select a word. */
 export const heldByFinger = (isTouched ? { userSelect: 'none' } : null) as ViewStyle | null;
 
-/** A browser's text field keeps its height unless told to grow with its text. */
+/** Lets a text field grow with its text; the browser keeps its height otherwise. */
 export const growsWithText = { fieldSizing: 'content' } as ViewStyle;
 
-/** For such a field while it is empty: it would grow with a long placeholder too. */
+/** For an empty field with `growsWithText`, which would grow with a long placeholder too. */
 export const onOneLine = { whiteSpace: 'nowrap', textOverflow: 'ellipsis', overflow: 'hidden' } as ViewStyle;
 
 /**
- * With each key, the browser finds out anew which way every paragraph of a field runs: most of the work in a long
- * text. It is spared where none runs from right to left.
+ * At each key press, the browser determines the direction of every paragraph in a field, which is most of the work in a
+ * long text. This style avoids it for text without right-to-left scripts.
  */
 export const inItsDirection = (text: string): ViewStyle | null =>
   readsFromTheRight(text) ? null : ({ unicodeBidi: 'isolate' } as ViewStyle);
 
-/** Breaks no word: in a row that wraps, what has no room goes to the next line. */
+/** Keeps words whole: in a row that wraps, an element without enough room moves to the next line. */
 export const asWideAsWords = { minWidth: 'min-content' } as unknown as ViewStyle;
 
-/** For a name or an address within a line: neither turns the other around, whatever they are written in. */
+/** For a name or an address within a line, so that neither changes the other's direction. */
 export const inOwnDirection: object = { dir: 'auto' };
 
-/** Keeps its place, but is out of reach for eyes, fingers, keys and screen readers. */
+/** Keeps an element's place, but hides it from eyes, fingers, keys and screen readers. */
 export const unseenInPlace = { visibility: 'hidden' } as ViewStyle;
 
 interface KeyPress {
@@ -38,12 +38,12 @@ interface KeyPress {
   preventDefault(): void;
 }
 
-/** Has a screen reader add the text of that element to what it says of this one. */
+/** Adds the text of the element `id` to what screen readers say about this one. */
 export function describedBy(id: string | false | undefined): object {
   return id ? { 'aria-describedby': id } : {};
 }
 
-/** Switches and radio buttons answer the space bar, for which react-native-web only listens on buttons. */
+/** For switches and radio buttons: react-native-web handles the space bar for buttons only. */
 export function pressOnSpace(press: (() => void) | undefined): object {
   if (!press) return {};
   return {
@@ -55,12 +55,12 @@ export function pressOnSpace(press: (() => void) | undefined): object {
   };
 }
 
-/** For what is pressed beside a text field: the field keeps the focus, and with it the keyboard. */
+/** For a button beside a text field: pressing it leaves the focus in the field, which keeps the keyboard open. */
 export const keepsFieldFocus: object = {
   onMouseDown: (event: { preventDefault(): void }) => event.preventDefault(),
 };
 
-/** For what is pressed by its content alone, and so is no button to the browser. */
+/** For pressable content without the role of a button, on which the browser ignores Enter. */
 export function pressOnEnter(press: () => void): object {
   return {
     onKeyDown: (event: KeyPress & { readonly target: unknown; readonly currentTarget: unknown }) => {
@@ -71,10 +71,10 @@ export function pressOnEnter(press: () => void): object {
   };
 }
 
-/** Told of the finger as it comes down: a quick tap is no press at all where there is no `onPress`. */
+/** Calls `onPressIn` as soon as the finger comes down; without `onPress`, a quick tap would go unnoticed otherwise. */
 export const pressedAtOnce: object = { delayPressIn: 0 };
 
-/** The right mouse button and the menu key do what a long press does; on selected text the menu is the browser's. */
+/** The right mouse button and the menu key act as a long press. On selected text, the browser's menu opens. */
 export function pressOnMenuKey(press: (() => void) | undefined): object {
   if (!press) return {};
   return {

@@ -3,8 +3,8 @@ import { StyleSheet } from 'react-native';
 const ready = new WeakSet<object>();
 
 /**
- * Styles that the toolkit makes ready when a screen first shows them. Made ready all at once, as the toolkit would,
- * those of screens that nobody opens took a good part of the app's start.
+ * Registers each style with react-native-web when it is first used. Registering all of them on load, as
+ * `StyleSheet.create` does, took a good part of the app's start for screens that nobody opened.
  */
 export const createStyles: typeof StyleSheet.create = (styles) =>
   new Proxy(styles, {

@@ -231,7 +231,7 @@ export type IconName = keyof typeof line;
 
 export const lineIcons: Readonly<Record<IconName, IconDrawing>> = line;
 
-/** The solid forms that mark a chosen tab. */
+/** Solid forms, for the selected tab. */
 export const solidIcons: Readonly<Partial<Record<IconName, IconDrawing>>> = {
   home: {
     fill: 'M3 10a2 2 0 0 1 .71-1.53l7-6a2 2 0 0 1 2.58 0l7 6A2 2 0 0 1 21 10v9a2 2 0 0 1-2 2h-3.5a.5.5 0 0 1-.5-.5V14a1 1 0 0 0-1-1h-4a1 1 0 0 0-1 1v6.5a.5.5 0 0 1-.5.5H5a2 2 0 0 1-2-2Z',

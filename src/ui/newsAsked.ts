@@ -1,4 +1,4 @@
 import { createContext } from 'react';
 
-/** Rises each time that the person asks for what is new in the open thread, from outside it. */
+/** Increases each time the person asks, outside the open thread, to see its new messages. */
 export const NewsAskedContext = createContext(0);

@@ -1,4 +1,4 @@
-/** For an `img`. React passes on nothing of one that has loaded, or failed, before it stood in the page. */
+/** Props for an `img`. React reports no load event for an image that finished, or failed, before it was inserted. */
 export const onceLoaded = (then: (image: HTMLImageElement) => void) => ({
   ref: (image: HTMLImageElement | null) => {
     if (image?.complete) then(image);

@@ -13,7 +13,7 @@ const SIDES = ['top', 'right', 'bottom', 'left'] as const;
 
 let insets: SafeInsets | undefined;
 
-/** Style sheets know the insets, scripts do not: an element that is padded by them tells. */
+/** Only CSS knows the insets, so they are read from the padding of a hidden element. */
 function measure(): SafeInsets {
   const probe = document.createElement('div');
   const sides = SIDES.map((side) => `env(safe-area-inset-${side}, 0px)`);
@@ -42,7 +42,7 @@ function remeasure(): void {
 function read(): SafeInsets {
   if (!insets) {
     insets = measure();
-    // For good: the screen may turn while all that shows the insets is asleep.
+    // Never removed: the screen may be turned while no component listens.
     window.addEventListener('resize', remeasure);
   }
   return insets;

@@ -2,12 +2,12 @@ import { createContext, useContext } from 'react';
 import { createStore, type Readable } from '../state/store';
 import { DEFAULT_SERVER_URL } from '../vocabulary/config';
 
-/** The server whose pictures, animations and invites the screens show. */
+/** The server that pictures, animations and invites on the screens come from. */
 export interface ServerOnScreen {
   readonly serverUrl: string;
-  /** Rises with each connection: what could not be fetched may be there now. */
+  /** Increases with each connection, so that failed downloads are tried again. */
   readonly connections: Readable<number>;
-  /** Takes an invite to this server into the app. False for any other address, which the caller has to open itself. */
+  /** Opens an invite to this server in the app. Returns false for any other address, which the caller has to open. */
   openInvite(address: string): boolean;
 }
 

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 
-// The browser draws vectors itself. Names and props are those of react-native-svg, which a native host uses
-// in place of this file.
+// Draws vectors with the browser's own SVG. Names and props are those of react-native-svg, which a native host uses
+// instead of this file.
 
 interface SvgProps {
   width: number;

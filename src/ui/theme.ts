@@ -1,4 +1,4 @@
-/** The one (dark) theme. Equal-looking tokens are separate on purpose: each may change alone. */
+/** The only (dark) theme. Tokens of equal colour are separate on purpose: each may change alone. */
 export const colors = {
   bg: '#0c0f16',
   bgElevated: '#1a2030',
@@ -26,11 +26,11 @@ export const colors = {
   scrim: 'rgba(0,0,0,0.5)',
   scrimHeavy: 'rgba(0,0,0,0.6)',
   mediaPlate: 'rgba(0,0,0,0.55)',
-  /** Seen through what is transparent in a picture: neither black lines nor white ones are lost on it. */
+  /** Shown behind transparent pictures: both black and white lines stand out from it. */
   pictureGround: '#8a8f99',
 } as const;
 
-/** Label chips: the text colour, and the same colour thinned out behind it. */
+/** For label chips: the text colour, and the same colour thinned out as background. */
 export const chipTones = {
   neutral: { fg: colors.textDim, bg: 'rgba(154,164,188,0.14)' },
   accent: { fg: colors.accentText, bg: 'rgba(167,139,255,0.16)' },

@@ -28,7 +28,7 @@ const community = {
 const place = { communityId: 'c', channelId: 'h' };
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
 
-/** Keeps the community that it saw first, as the shell's would for the moment in which it is lost. */
+/** Shows `fallback` once the gateway has lost the community, as the shell does for a moment. */
 function Room({ gateway, fallback }: { gateway: MobileGateway; fallback?: Community }) {
   const shown = useGatewayValue(gateway, (g) => g.communities.all.get('c')) ?? fallback;
   if (!shown) return null;
@@ -50,7 +50,7 @@ const history = { type: 'channel-history', ...place, messages: [message], hasMor
 
 afterEach(() => void vi.unstubAllGlobals());
 
-test('rights that are not known yet keep nobody from writing, but let nobody moderate', async () => {
+test('until the rights are known, the person may write but not moderate', async () => {
   const fallback: Community = { ...community, myPerms: { community: 0, channels: new Map() } };
   const phone = await openPhone((gateway) => <Room gateway={gateway} fallback={fallback} />);
   phone.deliver(history);
@@ -75,7 +75,7 @@ test('rights that are not known yet keep nobody from writing, but let nobody mod
   expect(await offered()).toEqual(['pin', 'delete']);
 });
 
-test('a channel opened without its community’s list still learns who is who, and runs commands', async () => {
+test('a channel opened before its community’s roster loads the names of its members, and runs bot commands', async () => {
   const phone = await openPhone((gateway) => <Room gateway={gateway} />);
   phone.deliver({ type: 'community-list', communities: [community] });
   await expect.element(page.getByRole('textbox')).toBeVisible();
@@ -98,7 +98,7 @@ test('a channel opened without its community’s list still learns who is who, a
   expect(phone.take('channel-send')).toMatchObject([{ ...place, body: 'Thanks' }]);
 });
 
-test('the header tells how long messages stay, and nothing where they stay for ever', async () => {
+test('the header says how long messages are kept, and nothing if they are kept for ever', async () => {
   const phone = await openPhone((gateway) => <Room gateway={gateway} />);
   phone.deliver({ type: 'community-list', communities: [{ ...community, channelRetentionDays: 365 }] });
   const note = page.getByRole('img', { name: 'Messages older than 1 year are deleted automatically' });

@@ -15,7 +15,6 @@ interface ChannelScreenProps extends ChannelSurroundings {
   readonly onBack: () => void;
 }
 
-/** One text channel of a community. */
 export const ChannelScreen = (props: ChannelScreenProps) => <OpenChannel key={props.channel.id} {...props} />;
 
 function OpenChannel(props: ChannelScreenProps) {

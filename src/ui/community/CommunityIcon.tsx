@@ -9,7 +9,7 @@ interface CommunityIconProps {
   readonly name: string;
   readonly accent?: string;
   readonly iconUrl?: string;
-  /** What the colour is made from where there is no accent. */
+  /** The colour is made from it if there is no accent. */
   readonly id: string;
   readonly size?: number;
 }

@@ -18,7 +18,7 @@ const communities = Array.from(
   }),
 );
 
-test('who comes back from a channel of the last community still sees it', async () => {
+test('the list of communities keeps its scroll position while a channel is open', async () => {
   const places = new Map<string, KeptPlace>();
   const home = (isShown: boolean) => (
     <div style={{ display: 'flex', position: 'fixed', inset: 0 }}>
@@ -40,7 +40,7 @@ test('who comes back from a channel of the last community still sees it', async 
   const last = page.getByRole('tab', { name: 'Club 19' });
   await expect.element(last).not.toBeInViewport();
   last.element().scrollIntoView();
-  // A list hears of its scrolling with the next frame.
+  // The scroll event comes with the next frame.
   await new Promise(requestAnimationFrame);
   await screen.rerender(home(false));
   await screen.rerender(home(true));

@@ -19,12 +19,12 @@ interface CommunityRailProps {
   /** In the order in which they are shown. */
   readonly communities: readonly Community[];
   readonly selectedId: string;
-  /** By channel. */
+  /** Unread messages by channel id. */
   readonly channelUnread: ReadonlyMap<string, number>;
   readonly channelMentionUnread: ReadonlyMap<string, number>;
   /** Also called for the community that is selected already. */
   readonly onSelect: (communityId: string) => void;
-  /** Leads to joining another community. */
+  /** Opens the sheet for joining a community. */
   readonly onAdd: () => void;
 }
 

@@ -14,9 +14,9 @@ import { CommunityIcon } from './CommunityIcon';
 
 interface InviteLookupProps {
   readonly code: string;
-  /** Absent until the server has answered. */
+  /** The server's answer; absent until it arrives. */
   readonly info: InvitePreview | undefined;
-  /** Returns to typing a code; absent where there was none to type. */
+  /** Returns to the field for the code; absent if the code came from a link. */
   readonly onBack?: () => void;
   readonly onPeek: (code: string) => void;
   readonly onJoin: (code: string) => void;
@@ -24,7 +24,7 @@ interface InviteLookupProps {
   readonly onClose: () => void;
 }
 
-/** Asks the server about an invite, and shows what it opens or why it does not. */
+/** Looks an invite up on the server, and shows the community or why the invite is refused. */
 export function InviteLookup({
   code,
   info,
@@ -77,7 +77,7 @@ export function InviteLookup({
   );
 }
 
-/** Stands there afresh for each question, so that each gets the whole time for its answer. */
+/** Mounted anew for each request, so that each has the full timeout. */
 function Waiting({ back, onRetry }: { readonly back: ReactNode; readonly onRetry: () => void }) {
   const late = useOverdue(true, PEEK_TIMEOUT_MS);
   return (
@@ -125,7 +125,7 @@ function Preview({ info, member }: { readonly info: InvitePreview; readonly memb
 
 interface RefusalProps {
   readonly info: InvitePreview;
-  /** The person may come back now: the server has another answer. */
+  /** Called when a lockout ends: the server now answers differently. */
   readonly onExpire: () => void;
 }
 

@@ -24,7 +24,7 @@ async function setUp(extra: Partial<JoinCommunitySheetProps> = {}) {
   return { log, answer: (...answers: readonly InvitePreview[]) => screen.rerender(draw(...answers)) };
 }
 
-test('a typed code is looked up, back returns to it, and joining closes the sheet', async () => {
+test('a typed code is looked up, "Back" returns to the field, and joining closes the sheet', async () => {
   const { log, answer } = await setUp();
   const field = page.getByRole('textbox', { name: 'Invite code or link' });
   await expect.element(button('Look up invite')).toBeDisabled();
@@ -41,7 +41,7 @@ test('a typed code is looked up, back returns to it, and joining closes the shee
   expect(log.mock.calls).toEqual([['peek', 'AB7K2'], ['peek', 'AB7K2'], ['join', 'AB7K2'], ['close']]);
 });
 
-test('a link is looked up by itself, and a member is led to the community', async () => {
+test("a link's invite is looked up without a press, and a member can open the community", async () => {
   const { log, answer } = await setUp({ initialCode: 'X1' });
   const known = { code: 'X1', valid: false, reason: 'already-member' };
   await answer({ ...known, communityId: 'c' });
@@ -52,7 +52,7 @@ test('a link is looked up by itself, and a member is led to the community', asyn
   expect(log.mock.calls).toEqual([['peek', 'X1'], ['open', 'c'], ['close'], ['close']]);
 });
 
-test('a lookup without an answer can be repeated, and a lockout is asked about again at its end', async () => {
+test('a lookup without an answer can be retried, and is repeated when a lockout ends', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] });
   const { log, answer } = await setUp({ initialCode: 'X1' });
   vi.advanceTimersByTime(8000);

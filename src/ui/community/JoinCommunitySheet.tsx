@@ -12,19 +12,19 @@ import { space, touch } from '../theme';
 import { InviteLookup, lookupText } from './InviteLookup';
 
 export interface JoinCommunitySheetProps {
-  /** From the invite link that opened the app. */
+  /** Code of the invite link that opened the app. */
   readonly initialCode?: string;
   readonly autoFocus?: boolean;
-  /** What the server answered, by code. */
+  /** The server's answers, by invite code. */
   readonly inviteInfoByCode: ReadonlyMap<string, InvitePreview>;
-  /** Forgets the answer for the code and asks anew. */
+  /** Discards the answer for a code and requests a new one. */
   readonly onPeek: (code: string) => void;
   readonly onJoin: (code: string) => void;
   readonly onOpenCommunity: (communityId: string) => void;
   readonly onClose: () => void;
 }
 
-/** Joins a community by an invite, which the person sees before they say yes. It stands in a keyboard overlay. */
+/** Joins a community by an invite code, after showing the community. Has to be rendered in a keyboard overlay. */
 export function JoinCommunitySheet({
   initialCode = '',
   autoFocus = true,

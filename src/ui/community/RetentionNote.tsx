@@ -5,7 +5,7 @@ import { Text } from '../Text';
 import { colors, space, typeScale } from '../theme';
 import { describeChannelRetention } from './communityPolicy';
 
-/** Says how long a channel keeps its messages; nothing for one that keeps them for ever. */
+/** Says for how long a channel keeps its messages; empty if it keeps them for ever. */
 export function RetentionNote({ days }: { readonly days: number | null }) {
   if (days === null) return null;
   const text = describeChannelRetention(days);

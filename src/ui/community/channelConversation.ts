@@ -19,7 +19,7 @@ import { textCapOf } from '../messages/conversations/textCap';
 import { type SlashEntry, slashEntriesForChannel } from '../thread/composer/slashCommands';
 import type { BotCommands, Conversation, ConversationMedia, MessageOperations } from '../thread/conversation';
 
-/** What the channel's screen was given. */
+/** What the channel's screen gets as props, which may change while it is open. */
 export interface ChannelSurroundings {
   readonly community: Community;
   readonly channel: Channel;
@@ -35,7 +35,7 @@ const NO_RECENTS: readonly CommandRecent[] = [];
 const NO_REPLIES: readonly PrivateReply[] = [];
 const NO_MEMBERS: readonly CommunityMember[] = [];
 
-/** One text channel of a community. */
+/** A text channel as a conversation, which the thread's screen shows. */
 export function channelConversation(given: Readable<ChannelSurroundings>): Conversation {
   const { selfUserId, gateway, community, channel, media, drafts } = given.get();
   const { id: communityId } = community;
@@ -61,7 +61,10 @@ export function channelConversation(given: Readable<ChannelSurroundings>): Conve
     openProfile: (profile) => given.get().onOpenProfile(profile),
   });
 
-  /** While the rights are not known, what nearly everybody may do is offered and what few may is not. */
+  /**
+   * `unlessKnown` applies until the server has sent the rights: true for what nearly everybody may do, false for what
+   * few may.
+   */
   const may = (right: number, unlessKnown: boolean) => {
     const perms = gateway.communities.perms.get(communityId);
     return perms ? hasPerm(resolveMask(perms, id), right) : unlessKnown;
@@ -139,7 +142,7 @@ export function channelConversation(given: Readable<ChannelSurroundings>): Conve
   };
 }
 
-/** The commands of the bots that listen in the channel; absent where there are none. */
+/** Commands of the bots that listen in the channel; undefined if there are none. */
 function createCommands(given: Readable<ChannelSurroundings>): () => BotCommands | undefined {
   const { community, channel, gateway } = given.get();
   const place = { communityId: community.id, channelId: channel.id };

@@ -11,7 +11,7 @@ import {
   withWorkLocationsOff,
 } from './communityPolicy';
 
-test('features read in their order; whatever is no policy switches nothing off', () => {
+test('disabled features come in a fixed order, and an invalid policy disables nothing', () => {
   const disabled = ['voice', 'nonsense', 'attachments', 'voice'];
   expect(parseCommunityPolicy(JSON.stringify({ disabled })).disabled).toEqual(['attachments', 'voice']);
   for (const text of [null, '', 'no json', 'null', '[]', '"x"', '{"disabled":"voice"}']) {
@@ -19,14 +19,14 @@ test('features read in their order; whatever is no policy switches nothing off',
   }
 });
 
-test('a switched-off feature takes its rights and no others', () => {
+test('a disabled feature takes away its own rights only', () => {
   expect(applyPolicyClamp(ALL_PERMS, ['voice', 'nonsense'])).toBe(
     ALL_PERMS - PERM.JOIN_CALL - PERM.START_CALL,
   );
   expect(applyPolicyClamp(ALL_PERMS, [])).toBe(ALL_PERMS);
 });
 
-test('a change leaves the other keys as they were, unknown ones too', () => {
+test('changing one key of a policy keeps all others, unknown ones too', () => {
   const before = '{"later":{"a":1},"channelRetentionDays":7,"workLocationsOff":true}';
   expect(withChannelRetention(before, 30)).toBe(before.replace('7', '30'));
   expect(withDisabledFeatures(before, ['voice'])).toBe(before.replace(/}$/, ',"disabled":["voice"]}'));
@@ -35,12 +35,12 @@ test('a change leaves the other keys as they were, unknown ones too', () => {
   expect(withDisabledFeatures(null, [])).toBe(null);
 });
 
-test('only whole days count as a retention', () => {
+test('a retention counts only if it is a whole number of days', () => {
   const read = (days: unknown) => parseChannelRetentionDays(JSON.stringify({ channelRetentionDays: days }));
   expect([1, 36_500, 0, 36_501, 1.5, '7'].map(read)).toEqual([1, 36_500, null, null, null, null]);
 });
 
-test('a work limit is kept in its one form, and not at all when it limits nothing', () => {
+test('a work limit is normalised, and removed when it limits nothing', () => {
   const raw = { maxRemoteDays: 7, officeWeekdays: [0, 3, 3, 9], block: 'yes' };
   const limit = { maxRemoteDays: null, officeWeekdays: [3, 0], block: false };
   expect(parseWorkLimit(JSON.stringify({ workLimit: raw }))).toEqual(limit);

@@ -1,5 +1,5 @@
-// A community's policy: one JSON object, kept as text, that switches features off for every member and limits
-// how long messages stay. Keys that are unknown here pass through every change.
+// A community's policy: a JSON object, kept as text, that disables features for all members and limits how long
+// messages are kept. Changes leave keys that are unknown here as they are.
 
 import { normalizeWorkLimit, type WorkLimit } from '../../time/places/workLimit';
 import { PERM, type PermMask } from '../../vocabulary/community/permissions';
@@ -9,7 +9,7 @@ import { plural } from '../../vocabulary/plural';
 const COMMUNITY_FEATURES = ['attachments', 'reactions', 'voice', 'invites', 'remoteControl'] as const;
 type CommunityFeature = (typeof COMMUNITY_FEATURES)[number];
 
-/** The rights that a switched-off feature takes away. */
+/** The rights that members lose when a feature is disabled. */
 const COMMUNITY_FEATURE_PERMS: Readonly<Record<CommunityFeature, PermMask>> = {
   attachments: PERM.ATTACH_FILES,
   reactions: PERM.ADD_REACTIONS,
@@ -40,22 +40,22 @@ export const COMMUNITY_FEATURE_META: Readonly<
   },
 };
 
-/** What a picker offers; a policy may hold any whole number up to the longest. */
+/** The choices of a picker; a policy may hold any whole number of days up to the longest. */
 const CHANNEL_RETENTION_DAYS_OPTIONS: readonly number[] = [1, 7, 30, 90, 365];
 const LONGEST_RETENTION_DAYS = 36_500;
 
 type PolicyText = string | null | undefined;
 type PolicyKey = 'disabled' | 'channelRetentionDays' | 'workLocationsOff' | 'workLimit';
 
-/** A text that is no policy sets nothing. */
+/** Text that isn't a JSON object counts as an empty policy. */
 function readPolicy(text: PolicyText): Fields {
   const policy = jsonObject(text);
   return policy && !Array.isArray(policy) ? policy : {};
 }
 
-/** Sets one key, or removes it when there is no value. Null when the policy then sets nothing. */
+/** Sets a key, or removes it if `value` is undefined. Returns null if nothing is left. */
 function withPolicyKey(text: PolicyText, key: PolicyKey, value: unknown): string | null {
-  // JSON leaves out what is undefined.
+  // JSON.stringify leaves out undefined values.
   const next = JSON.stringify({ ...readPolicy(text), [key]: value });
   return next === '{}' ? null : next;
 }

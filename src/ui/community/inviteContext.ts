@@ -1,7 +1,7 @@
 import { createContext, useContext } from 'react';
 import type { InvitePreview } from '../../vocabulary/community/communities';
 
-/** What invite cards need of the gateway and the shell. */
+/** What invite cards in messages need from the gateway and the shell. */
 export type InviteContext = {
   readonly inviteBase: string;
   readonly inviteInfoByCode: ReadonlyMap<string, InvitePreview>;

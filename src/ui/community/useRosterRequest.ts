@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { useAskAgain } from '../../state/hooks/useAskAgain';
 
-/** Has the server name a community's members, unless it has done so. */
+/** Requests a community's list of members unless it is known, and retries while none arrives. */
 export function useRosterRequest(
   communityId: string,
   known: boolean,

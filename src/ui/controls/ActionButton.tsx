@@ -12,11 +12,11 @@ const tones = {
   accent: { backgroundColor: colors.accent, color: colors.onAccent },
   danger: { backgroundColor: colors.danger, color: colors.onAccent },
   plain: { backgroundColor: colors.bgInput, color: colors.text },
-  /** Text alone, beside the button that matters. */
+  /** Text only, for the less important button beside another. */
   quiet: { backgroundColor: 'transparent', color: colors.text },
 } as const;
 
-/** On the coloured bubble of an own message. */
+/** For buttons on the coloured bubble of the person's own message. */
 const tonesOnBubble = {
   ...tones,
   accent: { backgroundColor: colors.text, color: colors.accentDeep },
@@ -25,23 +25,23 @@ const tonesOnBubble = {
 
 interface ActionButtonProps {
   readonly label: string;
-  /** What a screen reader says, where the label alone says too little. */
+  /** Label for screen readers, if `label` alone says too little. */
   readonly spoken?: string | undefined;
-  /** What it says after that. */
+  /** Read out by screen readers after the label. */
   readonly hint?: string | undefined;
   readonly icon?: IconName;
   readonly tone?: keyof typeof tones;
   readonly onBubble?: boolean;
   /** Lower and round, for a card or a row with other things in it. */
   readonly small?: boolean;
-  /** Takes the room that is left in its row, rather than that of its label. */
+  /** Fills the free width of its row instead of fitting its label. */
   readonly wide?: boolean;
-  /** As wide as it is high, for a sign rather than a word. */
+  /** As wide as high, for a single character instead of a word. */
   readonly square?: boolean;
   readonly disabled?: boolean;
-  /** What it does is under way. */
+  /** The button's action is running. */
   readonly busy?: boolean;
-  /** Whether what it opens is open. */
+  /** Whether the part that the button opens is open. */
   readonly expanded?: boolean;
   readonly testID?: string;
   readonly onPress?: () => void;
@@ -50,7 +50,6 @@ interface ActionButtonProps {
 
 export const SMALL_BUTTON_HEIGHT = 40;
 
-/** The button that says in words what it does. */
 export function ActionButton({
   label,
   spoken,

@@ -20,17 +20,17 @@ interface AvatarImageProps {
   onError?: () => void;
 }
 
-/** A picture that takes itself away when it may not or cannot be loaded. */
+/** A remote picture that renders nothing if its address isn't allowed or it can't be loaded. */
 export function AvatarImage(props: AvatarImageProps) {
   const url = allowedMediaUrl(props.url, useServer().serverUrl);
-  // A new address is a new try, also when it had failed before.
+  // With a new address the picture is tried again, even if the last one failed.
   return url && <Picture key={url} {...props} url={url} />;
 }
 
 function Picture({ url, size, borderRadius, onError }: AvatarImageProps) {
   const { connections } = useServer();
   const [failed, setFailed] = useState(false);
-  /** The connection at which it was last asked for. */
+  /** Value of `connections` when the picture was last requested. */
   const [askedAt, setAskedAt] = useState(connections.get);
   useEffect(() => {
     if (!failed) return;
@@ -40,7 +40,7 @@ function Picture({ url, size, borderRadius, onError }: AvatarImageProps) {
       setAskedAt(now);
       setFailed(false);
     };
-    // The line may have come back before the failure was heard of.
+    // The connection may have returned before the failure was reported.
     askAgain();
     return connections.subscribe(askAgain);
   }, [failed, askedAt, connections]);

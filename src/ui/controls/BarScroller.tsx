@@ -3,7 +3,7 @@ import { ScrollView, type StyleProp, StyleSheet, type ViewStyle } from 'react-na
 import { keepsFieldFocus } from '../browserProps';
 import { colors } from '../theme';
 
-/** A mouse has one wheel. */
+/** Most mice have only a vertical wheel. */
 const turnsWheelSideways: object = {
   onWheel: ({
     currentTarget,
@@ -18,7 +18,7 @@ const turnsWheelSideways: object = {
   },
 };
 
-/** A bar above the composer, set off from what lies above it. */
+/** Style of a bar directly above the composer, with a line on top. */
 export const composerBar: ViewStyle = {
   flexGrow: 0,
   borderTopWidth: StyleSheet.hairlineWidth,
@@ -33,7 +33,7 @@ interface BarScrollerProps {
   readonly children: ReactNode;
 }
 
-/** One row of the composer's bars, scrolled sideways. */
+/** A row above the composer that scrolls sideways. */
 export function BarScroller({ label, style, contentStyle, children }: BarScrollerProps) {
   return (
     <ScrollView

@@ -3,7 +3,7 @@ import { View } from 'react-native';
 import { createStyles } from '../createStyles';
 import { colors, space } from '../theme';
 
-/** A whole screen with little to say, in its middle. */
+/** A screen with little content, centred. */
 export const CentredScreen = ({ children }: { children: ReactNode }) => (
   <View style={styles.screen}>{children}</View>
 );

@@ -21,8 +21,8 @@ const UNSEEN: CSSProperties = {
 };
 
 /**
- * A square picture that somebody has brought to the server. A few kilobytes can hold one that takes a gigabyte of
- * memory: the browser decodes only what is seen, and tells the size before.
+ * A square picture from the server that somebody has uploaded. A file of a few kilobytes may need a gigabyte once
+ * decoded, so the picture stays hidden until its size is known: the browser decodes only what is visible.
  */
 export function CheckedPicture({ url, size, borderRadius, onError }: CheckedPictureProps) {
   const show = (image: HTMLImageElement) => {

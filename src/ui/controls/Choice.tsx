@@ -11,21 +11,21 @@ const SMALL_HEIGHT = 28;
 
 interface ChoiceProps {
   readonly label: string;
-  /** What a screen reader says, where the label alone says too little. */
+  /** Label for screen readers, if `label` alone says too little. */
   readonly spoken?: string | undefined;
   readonly on: boolean;
   readonly onPress: () => void;
   readonly disabled?: boolean;
-  /** For a row above the keyboard. */
+  /** Lower, for a row above the keyboard. */
   readonly small?: boolean;
-  /** As wide as the others in its row. */
+  /** All choices in the row get the same width. */
   readonly wide?: boolean;
-  /** The id of a text that says more of it. */
+  /** Id of an element with further explanation, for screen readers. */
   readonly describedBy?: string | false;
   readonly testID?: string;
 }
 
-/** One choice of several; it stands in a `ChoiceGroup`, or else in a radio group of its screen's own. */
+/** One of several choices. Has to be in a `ChoiceGroup` or another radio group. */
 export function Choice(props: ChoiceProps) {
   const { label, spoken, on, onPress, disabled = false, small = false, wide = false, testID } = props;
   return (
@@ -55,9 +55,9 @@ export function Choice(props: ChoiceProps) {
 }
 
 interface ChoiceGroupProps {
-  /** Shown above the choices, and spoken as their name. */
+  /** Shown above the choices; also their name for screen readers. */
   readonly label: string;
-  /** Spoken in place of the label. */
+  /** Name of the group for screen readers, instead of the label. */
   readonly spoken?: string;
   readonly children: ReactNode;
 }
@@ -71,7 +71,7 @@ export const ChoiceGroup = ({ label, spoken = label, children }: ChoiceGroupProp
   </View>
 );
 
-/** Names the field that follows. */
+/** Label above a form field. */
 export const FieldLabel = ({ children }: { readonly children: string }) => (
   <Text style={styles.fieldLabel}>{children}</Text>
 );
@@ -85,7 +85,7 @@ const styles = createStyles({
     alignItems: 'center',
     justifyContent: 'center',
     paddingHorizontal: space.md,
-    // Around a label of two lines.
+    // Keeps a label of two lines off the border.
     paddingVertical: space.xs,
     borderWidth: 1,
     borderColor: colors.controlOff,

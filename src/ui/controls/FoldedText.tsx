@@ -1,4 +1,4 @@
-// Somebody's own words, of which the first lines show, and the rest once the person wants it.
+// A text written by somebody. Shows its first lines, and the rest on request.
 import { useState } from 'react';
 import { Pressable, type StyleProp, type TextStyle, View } from 'react-native';
 import { createStyles } from '../createStyles';
@@ -6,7 +6,7 @@ import { Text, WrittenText } from '../Text';
 import { colors, touch, typeScale } from '../theme';
 
 interface Fold {
-  /** All of it is on the screen, or was asked for and can be scrolled to. */
+  /** The whole text is visible, or was opened and can be scrolled. */
   readonly isWhole: boolean;
   readonly isLong: boolean;
   readonly isOpen: boolean;
@@ -18,7 +18,7 @@ interface Fold {
 
 export function useFold(lines: number, lineHeight: number): Fold {
   const [isOpen, setIsOpen] = useState(false);
-  /** Of the whole text, once it is known. */
+  /** Height of the whole text; null until it is measured. */
   const [height, setHeight] = useState<number | null>(null);
   const foldedHeight = lines * lineHeight;
   const isLong = height !== null && height > foldedHeight + 1;
@@ -29,7 +29,7 @@ export function useFold(lines: number, lineHeight: number): Fold {
 interface FoldedTextProps {
   readonly fold: Fold;
   readonly style: StyleProp<TextStyle>;
-  /** Leads to the rest. */
+  /** Label of the button that shows the rest. */
   readonly more?: string;
   readonly children: string;
 }

@@ -1,8 +1,8 @@
 import { View } from 'react-native';
 
 /**
- * Widens the touch area of the pressable it is drawn in. The browser knows no `hitSlop`, but a touch on a
- * child counts for its parent, wherever the child lies.
+ * Enlarges the touch area of the pressable around it. The browser ignores `hitSlop`, but a touch on a child counts for
+ * its parent, even outside the parent's box.
  */
 export function HitArea({ x = 0, y = 0 }: { x?: number; y?: number }) {
   if (x <= 0 && y <= 0) return null;

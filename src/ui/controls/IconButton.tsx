@@ -26,10 +26,10 @@ interface IconButtonProps {
   size?: number;
   glyphSize?: number;
   disabled?: boolean;
-  /** Takes no press for now, but keeps the focus. */
+  /** Ignores presses for now, but keeps the focus. */
   busy?: boolean;
   expanded?: boolean;
-  /** A count drawn at the corner and spoken after the label. */
+  /** A count, drawn at the corner and read out after the label. */
   badge?: number;
   badgeMentions?: number;
   accessibilityLabel: string;

@@ -6,7 +6,7 @@ import { lateCode } from '../../state/lateCode';
 import { LateScreen } from './LateScreen';
 import { ScreenBoundary } from './ScreenBoundary';
 
-test('code that could not be fetched is fetched again when asked', async () => {
+test('a screen whose code failed to load can be retried', async () => {
   const fetch = vi.fn(async () => 'Here').mockRejectedValueOnce(new Error('offline'));
   await render(<LateScreen from={lateCode(fetch)}>{(code) => <p>{code}</p>}</LateScreen>);
   await page.getByRole('button', { name: 'Try again' }).click();
@@ -14,7 +14,7 @@ test('code that could not be fetched is fetched again when asked', async () => {
   expect(fetch).toHaveBeenCalledTimes(2);
 });
 
-test('code that the server no longer has is replaced by a new start', async () => {
+test("if the server no longer has a screen's code, retrying reloads the app", async () => {
   const startAnew = vi.spyOn(restart, 'now').mockReturnValue();
   const gone = lateCode(() => Promise.reject(new Error('not found')));
   await render(<LateScreen from={gone}>{() => null}</LateScreen>);
@@ -27,7 +27,7 @@ test('code that the server no longer has is replaced by a new start', async () =
   await expect.poll(() => startAnew.mock.calls).toHaveLength(1);
 });
 
-test('code that hangs holds nobody', async () => {
+test("while a screen's code loads, the person can go back", async () => {
   const onPress = vi.fn();
   await render(
     <ScreenBoundary leave={{ label: 'Back', onPress }}>

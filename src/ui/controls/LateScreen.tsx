@@ -16,14 +16,14 @@ interface LateScreenProps<T> {
   children: (code: T) => ReactNode;
 }
 
-/** A server with a newer version no longer has the code of this one, which only a new start can mend. */
+/** After an update, the server no longer has the code of this version; only a restart of the app helps then. */
 async function retry<T>({ load, get }: LateCode<T>): Promise<void> {
   await load();
-  // It would end the call.
+  // A restart would end the call.
   if (get().failed && !callInFront.get()) await restart.whereReachable();
 }
 
-/** Draws with late code once it is there; without the server the person can try again. */
+/** Loads code on demand and renders `children` with it. If loading fails, the person can try again. */
 export function LateScreen<T>({ from, children }: LateScreenProps<T>) {
   const { code, failed } = useStore(from);
   useEffect(() => void from.load(), [from]);
@@ -38,7 +38,7 @@ export const Waiting = ({ children }: { children?: ReactNode }) => (
   </CentredScreen>
 );
 
-/** Stands in for a screen whose code is on its way. It may never come, and holds nobody. */
+/** Shown while a screen's code loads. Loading may never finish, so it offers the way back. */
 export const Opening = () => (
   <Waiting>
     <Leave />

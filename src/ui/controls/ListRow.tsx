@@ -5,32 +5,32 @@ import { describedBy, heldByFinger, pressOnMenuKey } from '../browserProps';
 import { createStyles } from '../createStyles';
 import { colors, space } from '../theme';
 
-/** What a press on the row itself opens. */
+/** What pressing the row itself does. */
 export interface RowPress {
-  /** By which the keyboard finds back to the row. */
+  /** Lets the list give the focus back to this row after what it opened has closed. */
   readonly id?: string;
-  /** What a screen reader calls the row's button, where that is not what the row says. */
+  /** Label of the row's button for screen readers, if it isn't the row's text. */
   readonly spoken?: string;
   readonly onPress: () => void;
   readonly onLongPress?: () => void;
-  /** The element that tells a screen reader of the long press. */
+  /** Id of the element that describes the long press for screen readers. */
   readonly hintId?: string;
 }
 
 interface ListRowProps {
-  /** Stands at the left, and may take presses of its own. */
+  /** At the left; may have a button of its own. */
   readonly picture: ReactNode;
-  /** What the row says; a press on it is a press on the row. */
+  /** The row's text. Pressing it presses the row. */
   readonly children: ReactNode;
-  /** Stands at the right and takes presses of its own. */
+  /** Buttons at the right. */
   readonly action?: ReactNode;
-  /** Absent where only the buttons on the row do something. */
+  /** Absent if only the buttons in the row can be pressed. */
   readonly press?: RowPress;
 }
 
 /**
- * A row with buttons on it. The row's own button lies beneath them all, since a button within a button does
- * not exist for a screen reader.
+ * A row that can be pressed and has further buttons. The row's own button lies beneath the others instead of around
+ * them, since screen readers ignore a button within a button.
  */
 export function ListRow({ picture, children, action, press }: ListRowProps) {
   const textId = useId();
@@ -75,7 +75,7 @@ const styles = createStyles({
   },
   whole: { position: 'absolute', top: 0, right: space.sm, bottom: 0, left: space.sm, borderRadius: 12 },
   held: { backgroundColor: colors.bgElevated },
-  // Where large text leaves less room for a name, the buttons go below.
+  // With large text, the buttons wrap below the name.
   content: {
     flex: 1,
     minWidth: 64,

@@ -4,7 +4,7 @@ import { createStyles } from '../createStyles';
 import { MovingRows } from '../overlays/MovingRows';
 import { useKeptPlace } from './keptPlace';
 
-/** About the height of a row, for those that aren't drawn yet. */
+/** Estimated height of a row that isn't rendered yet. */
 const ROW = 64;
 
 interface RowListProps<Row>
@@ -12,18 +12,18 @@ interface RowListProps<Row>
     ScrollViewProps,
     'keyboardShouldPersistTaps' | 'keyboardDismissMode' | 'contentContainerStyle' | 'testID'
   > {
-  /** Who comes back to the list of this name finds it where it was. */
+  /** Under this name, the list keeps its scroll position while another screen is open. */
   readonly name: string;
   readonly rows: readonly Row[];
   readonly keyOf: (row: Row) => string;
-  /** Should give a memoised component: it is called for every row that was ever in sight. */
+  /** Should return a memoised component: it is called for all rows rendered so far. */
   readonly drawRow: (row: Row, index: number) => ReactNode;
   readonly header?: ReactNode;
-  /** In place of the rows. */
+  /** Shown instead of the rows if there are none. */
   readonly empty?: ReactNode;
 }
 
-/** A list whose rows are drawn when the person comes near them, the first ones at once. */
+/** A list that renders its first rows at once and the others when the person scrolls near them. */
 export function RowList<Row>({ name, rows, keyOf, drawRow, header, empty, ...scroller }: RowListProps<Row>) {
   const { height } = useWindowDimensions();
   const { startsAt, onScroll, ...place } = useKeptPlace(name);

@@ -9,7 +9,7 @@ import { ScreenBoundary } from './ScreenBoundary';
 const shown = { ts: 0 };
 const Dated = () => <Text>{fullDate(shown.ts)}</Text>;
 
-test('a screen that can’t be drawn takes no other with it, and there are two ways on', async () => {
+test('a screen that fails to render leaves the others alone, and offers to go back or try again', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const onPress = vi.fn();
   shown.ts = 9e15;

@@ -12,25 +12,25 @@ export interface Leave {
   readonly onPress: () => void;
 }
 
-/** The way out of the screen around it, for whatever takes the place of the screen. */
+/** The button that leaves the surrounding screen, for what is shown in its place when it loads or fails. */
 export const LeaveContext = createContext<Leave | undefined>(undefined);
 
 interface ScreenBoundaryProps {
   readonly children: ReactNode;
-  /** The way out of the screen, where there is one beside trying again. */
+  /** The button that leaves the screen, if it can be left. */
   readonly leave?: Leave;
-  /** What stands in for a sheet covers what the sheet would cover. */
+  /** Covers everything beneath, as the failed sheet would. */
   readonly over?: boolean;
 }
 
-/** A screen that fails while it is drawn costs that screen, and not the app. */
+/** Catches errors while a screen renders, so that the rest of the app goes on. */
 export class ScreenBoundary extends Component<ScreenBoundaryProps, { readonly failed: boolean }> {
   override state = { failed: false };
 
   static getDerivedStateFromError = () => ({ failed: true });
 
   override componentDidCatch(error: unknown): void {
-    // Its message may hold what somebody wrote.
+    // Logs no error message: it may contain what somebody wrote.
     logFault('[screen] drawing failed', error);
   }
 

@@ -10,13 +10,13 @@ interface SearchFieldProps {
   readonly value: string;
   readonly onChange: (text: string) => void;
   readonly placeholder: string;
-  /** What a screen reader calls the field, where that is not the placeholder. */
+  /** Label for screen readers, if it isn't the placeholder. */
   readonly spoken?: string;
-  /** The keyboard's search key. */
+  /** Called on the keyboard's search key. */
   readonly onSubmit?: () => void;
   readonly maxLength?: number;
   readonly autoFocus?: boolean;
-  /** The search key leaves the field focused, and the keyboard open. */
+  /** The search key leaves the focus in the field and the keyboard open. */
   readonly staysFocused?: boolean;
   readonly testID?: string;
 }
@@ -77,7 +77,7 @@ const styles = createStyles({
     minWidth: 0,
     height: HEIGHT,
     color: colors.text,
-    // Smaller text has some browsers zoom into the field.
+    // Some browsers zoom in on a focused field with smaller text.
     fontSize: typeScale.titleLg,
     outlineStyle: 'solid',
     outlineWidth: 0,

@@ -2,12 +2,12 @@ import { createStyles } from '../createStyles';
 import { Text } from '../Text';
 
 interface SpokenHintProps {
-  /** By which the control is `describedBy` it. */
+  /** Has to be passed to `describedBy` on the control. */
   readonly id: string;
   readonly text: string | undefined;
 }
 
-/** What a control does, for a screen reader alone. */
+/** A description of a control for screen readers only. */
 export const SpokenHint = ({ id, text }: SpokenHintProps) =>
   text === undefined ? null : (
     <Text nativeID={id} style={styles.hint}>

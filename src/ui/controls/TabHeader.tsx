@@ -12,7 +12,7 @@ interface TabHeaderProps {
   readonly children?: ReactNode;
 }
 
-/** The top of a tab, which also says when the connection is being waited for. */
+/** The header of a tab. Also says when the app waits for the connection. */
 export function TabHeader({ title, children }: TabHeaderProps) {
   const { top } = useSafeInsets();
   return (

@@ -6,7 +6,7 @@ import { PrivateInput } from './PrivateInput';
 
 type TextEntryProps = Omit<TextInputProps, 'onFocus' | 'onBlur'> & { readonly ref?: Ref<TextInput> };
 
-/** A framed field to write in, for a card or a sheet. */
+/** A text field with a border, for cards and sheets. */
 export function TextEntry({ style, ...input }: TextEntryProps) {
   const [focused, setFocused] = useState(false);
   return (
@@ -31,9 +31,9 @@ const styles = createStyles({
     borderColor: colors.border,
     backgroundColor: colors.bgInput,
     color: colors.text,
-    // Smaller text has some browsers zoom into the field.
+    // Some browsers zoom in on a focused field with smaller text.
     fontSize: typeScale.titleLg,
-    // The frame shows the focus.
+    // The border shows the focus instead.
     outlineStyle: 'solid',
     outlineWidth: 0,
   },

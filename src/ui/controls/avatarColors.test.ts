@@ -10,16 +10,16 @@ import {
   senderHue,
 } from './avatarColors';
 
-test('a seed has the same colours everywhere', () => {
+test('a seed gives the same colours on every device', () => {
   expect(autoAvatarColor('abc')).toBe('hsl(251, 68%, 55%)');
   expect(autoAvatarGrad('abc')).toBe('linear-gradient(135deg, hsl(251 68% 60%), hsl(277 70% 50%))');
   expect(senderHue('abc')).toBe(84);
   expect([autoAvatarColor(''), senderHue()]).toEqual(['hsl(135, 68%, 55%)', 120]);
-  // Hashed by UTF-16 unit, not by byte.
+  // Hashed by UTF-16 code unit, not by byte.
   expect(autoAvatarColor('é')).toBe('hsl(100, 68%, 55%)');
 });
 
-test('letters are dark where white ones would be hard to read', () => {
+test('letters on an avatar are dark where white would be hard to read', () => {
   const [white, dark] = [colors.onAccent, colors.bg];
   const letters = [0, 60, 120, 180, 240, 300].map((hue) => avatarLetterColor(`hsl(${hue}, 68%, 55%)`));
   expect(letters).toEqual([white, dark, dark, dark, white, white]);

@@ -55,7 +55,7 @@ export function senderHue(seed?: string): number {
   return SENDER_HUES[seedHash(seed) % SENDER_HUES.length]!;
 }
 
-/** The chosen preset; none for "Auto" and for an accent that this version does not know. */
+/** Undefined for "Auto" and for an accent that this version doesn't know. */
 function chosenPreset(accent: string | undefined): AvatarPreset | undefined {
   return accent && accent !== AUTO.id ? presetById.get(accent) : undefined;
 }
@@ -64,7 +64,7 @@ export function resolveAvatarColor(accent?: string, seed?: string): string {
   return chosenPreset(accent)?.flat ?? autoAvatarColor(seed);
 }
 
-/** Red, green and blue from 0 to 1, of the two notations above. */
+/** Red, green and blue from 0 to 1, for a colour written as `#rrggbb` or `hsl(h, s%, l%)`. */
 function channelsOf(color: string): readonly number[] {
   if (color.startsWith('#')) return [1, 3, 5].map((at) => Number.parseInt(color.slice(at, at + 2), 16) / 255);
   const [hue = 0, saturation = 0, lightness = 0] = color.match(/[\d.]+/g)?.map(Number) ?? [];
@@ -76,7 +76,7 @@ function channelsOf(color: string): readonly number[] {
   });
 }
 
-/** White, or dark where white would be hard to read: at less than 3 to 1. */
+/** White, or dark if white has a contrast below 3 to 1. */
 export function avatarLetterColor(background: string): string {
   const [red = 0, green = 0, blue = 0] = channelsOf(background).map((value) =>
     value <= 0.04045 ? value / 12.92 : ((value + 0.055) / 1.055) ** 2.4,
@@ -89,7 +89,7 @@ export function resolveAvatarGrad(accent?: string, seed?: string): string {
   return chosenPreset(accent)?.grad ?? autoAvatarGrad(seed);
 }
 
-/** "Auto" for who has chosen none, or one that this version doesn't know. */
+/** "Auto" if no accent was chosen, or one that this version doesn't know. */
 export const presetOf = (accent: string | undefined): AvatarPreset => presetById.get(accent ?? '') ?? AUTO;
 
 export const avatarGrad = (presetId: string): string => presetOf(presetId).grad;

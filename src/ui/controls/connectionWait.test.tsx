@@ -3,7 +3,7 @@ import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { ConnectionWaitContext, ConnectionWaitLine } from './connectionWait';
 
-test('a header says that the app waits, also to a screen reader', async () => {
+test('a header says that the app waits for the connection, also to screen readers', async () => {
   const header = (waits: boolean) => (
     <ConnectionWaitContext value={waits}>
       <ConnectionWaitLine />

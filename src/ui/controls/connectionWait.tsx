@@ -5,18 +5,18 @@ import { createStyles } from '../createStyles';
 import { Text } from '../Text';
 import { colors, typeScale } from '../theme';
 
-/** Whether the app has been without the server for long enough to say so. */
+/** Whether the connection has been missing for long enough to say so. */
 export const ConnectionWaitContext = createContext(false);
 
 export const useConnectionWait = (): boolean => useContext(ConnectionWaitContext);
 
-/** Stands in a header's second line while the app waits for the server. */
+/** The second line of a header while the app waits for the connection. */
 export function ConnectionWaitLine() {
   return useConnectionWait() ? <WaitLine /> : null;
 }
 
 function WaitLine() {
-  // A live region that appears together with its text goes unread.
+  // Screen readers ignore a live region that appears together with its text.
   useEffect(() => announce(WAITING_FOR_CONNECTION), []);
   return (
     <Text numberOfLines={1} style={styles.line}>

@@ -13,13 +13,13 @@ import { SettingsSegmented } from './settings/SettingsSegmented';
 import { SettingsToggle } from './settings/SettingsToggle';
 import { SettingsValue } from './settings/SettingsValue';
 
-test('an icon takes its solid form where it has one', async () => {
+test('an icon uses its solid form if it has one', async () => {
   const drawn = async (icon: React.ReactElement) => (await render(icon)).container.innerHTML;
   expect(await drawn(<Icon name="home" filled />)).not.toBe(await drawn(<Icon name="home" />));
   expect(await drawn(<Icon name="bell" filled />)).toBe(await drawn(<Icon name="bell" />));
 });
 
-test('an icon button says its count and hint, and reaches beyond its circle', async () => {
+test('an icon button reads out its count and hint, and its touch area is larger than its circle', async () => {
   const onPress = vi.fn();
   await render(
     <div style={{ padding: 50 }}>
@@ -44,7 +44,7 @@ test('an icon button says its count and hint, and reaches beyond its circle', as
   expect(onPress).toHaveBeenCalledOnce();
 });
 
-test('a switch row answers the keyboard with the other value', async () => {
+test('a switch row can be toggled with the keyboard', async () => {
   const onChange = vi.fn();
   const row = (disabled: boolean) => (
     <SettingsToggle label="Sounds" hint="For calls" value onChange={onChange} disabled={disabled} />
@@ -57,7 +57,7 @@ test('a switch row answers the keyboard with the other value', async () => {
   await userEvent.keyboard('{Enter}');
   await toggle.click();
   expect(onChange.mock.calls).toEqual([[false], [false], [false]]);
-  // The drawn switch inside is no second stop.
+  // The switch drawn in the row can't be focused itself.
   await userEvent.keyboard('{Tab}');
   expect(document.activeElement).toBe(document.body);
 
@@ -66,7 +66,7 @@ test('a switch row answers the keyboard with the other value', async () => {
   expect(onChange).toHaveBeenCalledTimes(3);
 });
 
-test('a busy action is not disabled, yet does nothing', async () => {
+test('a busy action keeps the focus and ignores presses', async () => {
   const onPress = vi.fn();
   const screen = await render(<SettingsAction label="Check" busy chevron onPress={onPress} />);
   const row = page.getByRole('button', { name: 'Check' });
@@ -80,7 +80,7 @@ test('a busy action is not disabled, yet does nothing', async () => {
   expect(onPress).toHaveBeenCalledOnce();
 });
 
-test('a value row answers a long press alone', async () => {
+test('a value row responds to a long press only', async () => {
   const onLongPress = vi.fn();
   await render(<SettingsValue label="Version" value="1.2.3" onLongPress={onLongPress} />);
   const value = page.getByText('1.2.3');
@@ -91,7 +91,7 @@ test('a value row answers a long press alone', async () => {
   expect(onLongPress).toHaveBeenCalledOnce();
 });
 
-test('a long value gives way to its label, and a long label leaves room for its value', async () => {
+test('a long value is cut before its label, and a long label leaves room for the value', async () => {
   const long = 'Longer than any phone is wide '.repeat(4);
   const boxOf = (text: string) =>
     page.getByText(text, { exact: true }).first().element().getBoundingClientRect();
@@ -108,7 +108,7 @@ test('a long value gives way to its label, and a long label leaves room for its 
   expect([right <= 320, right - left > 15]).toEqual([true, true]);
 });
 
-test('how it stands with somebody can be read whole, however long their name is', async () => {
+test('a value shown as a chip is readable in full, however long the label is', async () => {
   const state = 'Asked · waiting for an answer';
   await render(
     <div style={{ width: 320 }}>
@@ -119,7 +119,7 @@ test('how it stands with somebody can be read whole, however long their name is'
   expect(scrollWidth).toBeLessThanOrEqual(clientWidth);
 });
 
-test('a segment can be chosen again', async () => {
+test('a selected segment can be pressed again', async () => {
   const onChange = vi.fn();
   const options = [
     { value: 'low', label: 'Low' },
@@ -131,14 +131,14 @@ test('a segment can be chosen again', async () => {
   expect(onChange.mock.calls).toEqual([['high'], ['low']]);
 });
 
-/** Leaves the browser time for other things before the screen around it is done. */
+/** Takes long to render, so that the browser runs other tasks before the whole screen is ready. */
 function Slow() {
   const start = performance.now();
   while (performance.now() - start < 10);
   return null;
 }
 
-test('a picture that failed while its tab was still being made out of sight gives way to the initial, too', async () => {
+test('a picture that fails while its hidden tab is still rendering is replaced by the initial, too', async () => {
   const tab = (mode: 'hidden' | 'visible') => (
     <Activity mode={mode}>
       <Avatar name="émile" avatarUrl="data:image/png;base64,broken" />
@@ -147,7 +147,7 @@ test('a picture that failed while its tab was still being made out of sight give
       ))}
     </Activity>
   );
-  // By itself, with pauses, as in the app.
+  // Not by `render`, which waits for all of it: React has to render this in slices, as in the app.
   const container = document.body.appendChild(document.createElement('div'));
   const root = createRoot(container);
   root.render(tab('hidden'));
@@ -157,7 +157,7 @@ test('a picture that failed while its tab was still being made out of sight give
   root.unmount();
 });
 
-test('a picture that fails gives way to the initial, and is tried again at the next connection or address', async () => {
+test('a picture that fails is replaced by the initial, and tried again on reconnect or with a new address', async () => {
   const failed = vi.fn();
   const drawn = (side: number) =>
     `data:image/svg+xml;base64,${btoa(`<svg xmlns="http://www.w3.org/2000/svg" width="${side}" height="${side}"/>`)}`;
@@ -182,7 +182,7 @@ test('a picture that fails gives way to the initial, and is tried again at the n
   const shown = screen.container.querySelector('img')!;
   expect(shown.src).toBe(picture);
   await expect.element(shown).toBeVisible();
-  // It would take a gigabyte.
+  // Decoded, this picture would take a gigabyte.
   await screen.rerender(avatar(drawn(16_383)));
   await expect.poll(() => failed.mock.calls.length).toBe(3);
   expect(screen.container.querySelector('img')).toBeNull();

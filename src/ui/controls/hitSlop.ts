@@ -1,6 +1,6 @@
 import { touch } from '../theme';
 
-/** How far a control of this size must reach beyond each edge to be a full touch target. */
+/** How far the touch area of a control must extend beyond each edge to reach the full size. */
 export function hitSlopFor(size: number): number {
   return Math.max(0, Math.round((touch.min - size) / 2));
 }

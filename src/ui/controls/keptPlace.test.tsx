@@ -21,7 +21,7 @@ const List = () => (
   />
 );
 
-test('a list that comes back is where it was, and so is the keyboard', async () => {
+test('a list that is shown again has its scroll position and focus back', async () => {
   const places = new Map();
   const page = (listed: boolean) => (
     <div style={{ display: 'flex', position: 'fixed', inset: 0 }}>
@@ -31,7 +31,7 @@ test('a list that comes back is where it was, and so is the keyboard', async () 
   const screen = await render(page(true));
   const scroller = () => screen.getByTestId('list').element();
   const row = () => document.getElementById('Row 25');
-  // Rows are drawn as they come near.
+  // Rows are rendered only when the list is scrolled near them.
   await expect
     .poll(() => {
       scroller().scrollTop = 1500;
@@ -39,7 +39,7 @@ test('a list that comes back is where it was, and so is the keyboard', async () 
     })
     .toBe(1500);
   row()?.focus({ preventScroll: true });
-  // A list hears of its scrolling with the next frame.
+  // The scroll event comes with the next frame.
   await new Promise(requestAnimationFrame);
 
   await screen.rerender(page(false));

@@ -1,26 +1,26 @@
-// Conversations take the place of the list that they were opened from. Who comes back finds the list where it was,
-// and the keyboard at the row that it opened.
+// A list is unmounted while a conversation opened from it is shown. This restores its scroll position, and the focus on
+// the row that opened the conversation.
 import { createContext, use, useLayoutEffect, useRef, useState } from 'react';
 import type { NativeScrollEvent, NativeSyntheticEvent, ScrollView } from 'react-native';
 import { focusedId, restoreFocus } from '../../platform/focus';
 
 export interface KeptPlace {
   readonly scrolled: number;
-  /** The `nativeID` of a row's button. */
+  /** `nativeID` of the row's button that had the focus. */
   readonly focused?: string;
 }
 
-/** By the list's name. Whoever provides it decides how long the places hold. */
+/** Kept places by the name of the list. They last as long as the provider's map. */
 export const KeptPlaces = createContext<Map<string, KeptPlace> | null>(null);
 
-/** Props for the list, and how far down it starts. */
+/** Props for the list, and `startsAt`: its initial scroll position. */
 export function useKeptPlace(name: string) {
   const places = use(KeptPlaces);
   const list = useRef<ScrollView>(null);
   const [start] = useState(() => places?.get(name) ?? { scrolled: 0 });
   const scrolled = useRef(start.scrolled);
   useLayoutEffect(() => {
-    // A list that only slept has been elsewhere since it was made.
+    // A list that was only hidden may have been scrolled since it was mounted.
     const last = places?.get(name) ?? start;
     if (last.scrolled > 0) list.current?.scrollTo({ y: last.scrolled, animated: false });
     if (last.focused) restoreFocus(last.focused);

@@ -1,7 +1,7 @@
-// What somebody has begun to write on a screen that is made anew while they are elsewhere, be it to look something up.
+// Keeps unfinished text of forms that are unmounted while the person looks at another screen.
 import { createContext, use, useState } from 'react';
 
-/** By the field's name. Whoever provides it decides how long the texts hold. */
+/** Kept texts by the name of the field. They last as long as the provider's map. */
 export const KeptTexts = createContext<Map<string, string> | null>(null);
 
 export interface KeptText {
@@ -19,8 +19,8 @@ export function useKeptText(name: string): KeptText {
 }
 
 /**
- * The text of a form that back, or whatever leads the person elsewhere, closes without a question. It is there again until
- * they are `done` with it.
+ * The text of a form that closes without a question, by back or because the person goes elsewhere. The next time the
+ * form has the text again, until `done` is called.
  */
 export function useKeptEntry(name: string, initial = '') {
   const kept = useKeptText(name);

@@ -7,7 +7,7 @@ import { Segments, UnreadPill } from './listWidgets';
 
 const tab = (name: string) => page.getByRole('tab', { name, exact: true });
 
-test('counts are capped where they are read and whole where they are heard', async () => {
+test('counts are capped on the screen and read out in full', async () => {
   const onSelect = vi.fn();
   await render(
     <>
@@ -34,7 +34,7 @@ test('counts are capped where they are read and whole where they are heard', asy
   expect(onSelect).toHaveBeenCalledExactlyOnceWith('all');
 });
 
-test('the rail marks what is selected or unread, and counts only mentions', async () => {
+test('the rail marks the selected community and those with unread messages, and counts only mentions', async () => {
   const community = (id: string): Community => ({
     id,
     name: id,

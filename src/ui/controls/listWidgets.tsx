@@ -1,4 +1,4 @@
-// Small things that rows and headers of lists are made of.
+// Small parts of list rows and headers.
 import { Pressable, View } from 'react-native';
 import { unreadBadgeText, unreadSpoken } from '../../vocabulary/chat/unread';
 import { pressOnSpace } from '../browserProps';
@@ -7,12 +7,12 @@ import { Text } from '../Text';
 import { badge as badgeSize, badgeTone, chipTones, colors, radius, space, touch, typeScale } from '../theme';
 import { HitArea } from './HitArea';
 
-/** A count as a badge shows it. */
+/** A count as shown in a badge, with an upper limit. */
 export const cappedCount = (count: number): string => unreadBadgeText({ count, mentions: 0 });
 
 interface CountBadgeProps {
   readonly text: string;
-  /** Counts mentions of the person, rather than anything new. */
+  /** Uses the colour for mentions of the person. */
   readonly mentions?: boolean;
 }
 
@@ -24,13 +24,13 @@ export const CountBadge = ({ text, mentions = false }: CountBadgeProps) => (
 
 interface JoinChipProps {
   readonly onPress: () => void;
-  /** Another call is running. */
+  /** Set while another call is running. */
   readonly disabled?: boolean;
-  /** Names the call. */
+  /** Has to name the call. */
   readonly accessibilityLabel: string;
 }
 
-/** The way into a call that runs in the row's conversation. */
+/** The button that joins the running call of a row's conversation. */
 export function JoinChip({ onPress, disabled = false, accessibilityLabel }: JoinChipProps) {
   return (
     <Pressable
@@ -52,18 +52,18 @@ export function JoinChip({ onPress, disabled = false, accessibilityLabel }: Join
 export interface Segment<Key extends string> {
   readonly key: Key;
   readonly label: string;
-  /** How many the tab holds. */
+  /** Number of entries in the tab. */
   readonly count?: number;
-  /** How many of them wait for the person. */
+  /** How many entries wait for the person. */
   readonly badge?: number;
 }
 
 interface SegmentsProps<Key extends string> {
-  /** What a screen reader calls the whole strip. */
+  /** Name of the tab strip for screen readers. */
   readonly label: string;
   readonly segments: readonly Segment<Key>[];
   readonly active: Key;
-  /** Also called for the tab that is active already. */
+  /** Also called for the tab that is already active. */
   readonly onSelect: (key: Key) => void;
 }
 

@@ -26,6 +26,6 @@ test.each([
   ['stranger', { seed: 'stranger' }],
   ['', { seed: 'room-1' }],
   [undefined, { seed: 'room-1' }],
-])('%s is found in the nearest record', (userId, expected) => {
+])('the picture and name of %s come from the first source that has them', (userId, expected) => {
   expect(peerAvatar(userId, 'room-1', sources)).toEqual(expected);
 });

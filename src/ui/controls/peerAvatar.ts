@@ -5,7 +5,7 @@ import type { Friend, Group, GroupMember, SelfUser } from '../../vocabulary/peop
 type Face = Pick<GroupMember, 'displayName' | 'avatarUrl' | 'avatarAccent'>;
 type Person = Face & Pick<GroupMember, 'userId'>;
 
-/** The records in which a person's picture and colour are looked up. */
+/** Where a person's picture and colour are looked up. */
 export interface PeerAvatarSources {
   readonly self?: (Face & Pick<SelfUser, 'id'>) | null;
   readonly friends: readonly Person[];
@@ -14,7 +14,7 @@ export interface PeerAvatarSources {
 }
 
 export interface PeerAvatar {
-  /** What the colour is hashed from. */
+  /** The colour is hashed from this. */
   readonly seed: string;
   readonly accent?: string;
   readonly avatarUrl?: string;
@@ -52,7 +52,7 @@ export function peerAvatar(
   };
 }
 
-/** Keeps its identity as long as the four records keep theirs. */
+/** Returns the same object until one of the four sources changes. */
 export function usePeerAvatarSources(
   self: SelfUser | null | undefined,
   {

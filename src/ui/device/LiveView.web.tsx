@@ -4,17 +4,17 @@ import { useLatest } from '../../state/hooks/useLatest';
 
 interface LiveViewProps {
   readonly stream: MediaTracks;
-  /** As in a mirror, which is how people know themselves. */
+  /** Flips the picture like a mirror, as people are used to seeing themselves. */
   readonly mirrored: boolean;
-  /** Shows all of the picture, rather than filling the parent with it. */
+  /** Shows the whole picture instead of cropping it to fill the parent. */
   readonly whole?: boolean;
-  /** Told when the first picture has come, and when another shape has. */
+  /** Called with the first frame and whenever the size changes. */
   readonly onFrameSize?: (width: number, height: number) => void;
 }
 
 const FILL: CSSProperties = { position: 'absolute', inset: 0, width: '100%', height: '100%' };
 
-/** What a camera sees at this moment, here or elsewhere, without its sound. */
+/** Live video from a camera, here or at another person's, without sound. */
 export function LiveView({ stream, mirrored, whole = false, onFrameSize }: LiveViewProps) {
   const video = useRef<HTMLVideoElement>(null);
   const tell = useLatest(onFrameSize);

@@ -8,7 +8,7 @@ import { setCallCameraState } from '../../state/stores/callCamera';
 import { callInFront } from '../../state/stores/callInFront';
 import { QrScanner } from './QrScanner';
 
-/** A camera that sees a code on a desk. */
+/** A camera stream that shows a QR code. */
 function cameraThatSees(text: string): MediaStream {
   const { data, size } = encode(text, { border: 4 });
   const canvas = document.createElement('canvas');
@@ -39,7 +39,7 @@ function cameraThatSees(text: string): MediaStream {
 
 afterEach(() => vi.restoreAllMocks());
 
-test('hands over the first code once, when it is not busy, and frees the camera', async () => {
+test('reports the first code once, but not while busy, and releases the camera', async () => {
   const stream = cameraThatSees('rozerivu-login:42');
   vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockResolvedValue(stream);
   const onScanned = vi.fn();
@@ -56,7 +56,7 @@ test('hands over the first code once, when it is not busy, and frees the camera'
   expect(stream.getVideoTracks()[0]!.readyState).toBe('ended');
 });
 
-test('leaves the camera alone beneath a call, and to one that uses it', async () => {
+test("doesn't use the camera beneath a call, or while the call uses it", async () => {
   const streams: MediaStream[] = [];
   vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockImplementation(async () => {
     streams.push(cameraThatSees('rozerivu-login:42'));
@@ -78,7 +78,7 @@ test('leaves the camera alone beneath a call, and to one that uses it', async ()
 test.each([
   ['askable', 'Allow camera'],
   ['blocked', /Camera access is off/],
-] as const)('a camera that is %s is explained', async (standing, shown) => {
+] as const)('says what to do if the camera is %s', async (standing, shown) => {
   vi.spyOn(permissions, 'follow').mockImplementation((_, listener) => {
     listener(standing);
     return () => {};
@@ -93,7 +93,7 @@ test.each([
 test.each([
   ['NotFoundError', 'No camera found'],
   ['NotReadableError', 'The camera is in use'],
-])('a camera that fails with %s says so, and is tried again', async (name, title) => {
+])('a camera that fails with %s is explained and can be tried again', async (name, title) => {
   vi.spyOn(log, 'warn').mockImplementation(() => {});
   const open = vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockRejectedValue(new DOMException('', name));
   const screen = await render(<QrScanner onScanned={() => {}} onCancel={() => {}} busy={false} />);

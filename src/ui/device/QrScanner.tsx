@@ -15,9 +15,9 @@ import { type CameraAccess, useCameraAccess } from './useCameraAccess';
 export type QrScannerCopy = {
   readonly title: string;
   readonly hint: string;
-  /** Why the camera is needed. */
+  /** Tells people why the camera is needed. */
   readonly why: string;
-  /** The link that leaves the permission screen. */
+  /** Label of the link that leaves the permission screen. */
   readonly back: string;
 };
 
@@ -29,19 +29,19 @@ const SIGN_IN_COPY: QrScannerCopy = {
 };
 
 export type QrScannerProps = {
-  /** Called once, until the scanner is shown anew. */
+  /** Called once in the scanner's lifetime. */
   readonly onScanned: (text: string) => void;
   readonly onCancel: () => void;
-  /** Codes seen meanwhile are dropped. */
+  /** While true, scanned codes are ignored. */
   readonly busy: boolean;
   readonly copy?: QrScannerCopy;
 };
 
 interface NoPicture {
   readonly title: string;
-  /** Left out, it is told what the camera is for. */
+  /** If absent, `why` of the copy is shown. */
   readonly text?: string;
-  /** Tries again. */
+  /** Label of the button that tries again; absent if that can't help. */
   readonly button?: string;
 }
 
@@ -68,7 +68,7 @@ const NO_PICTURE: Readonly<Record<Exclude<CameraAccess, 'unknown' | 'granted'> |
   },
 };
 
-/** Fills its parent with the back camera and hands over the first QR code in view. */
+/** Fills its parent with the back camera's picture and reports the first QR code. */
 export function QrScanner({ onScanned, onCancel, busy, copy = SIGN_IN_COPY }: QrScannerProps) {
   const { access, request, fail } = useCameraAccess();
   const { bottom } = useSafeInsets();
@@ -85,7 +85,7 @@ export function QrScanner({ onScanned, onCancel, busy, copy = SIGN_IN_COPY }: Qr
     );
   }
 
-  // Many phones open no second camera beside the first, or take it from the call.
+  // Many phones can't open a second camera, or would take the first from the call.
   const missing = cameraOn ? 'in-call' : access;
   if (missing !== 'granted') {
     const { title, text = copy.why, button } = NO_PICTURE[missing];

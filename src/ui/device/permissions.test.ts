@@ -17,7 +17,7 @@ function phone(answer: PermissionAnswer) {
   return createPermissionRequests(sources);
 }
 
-test('a check never says denied, a request does', async () => {
+test("a check never answers 'denied', a request does", async () => {
   const requests = phone('never_ask_again');
   expect([await requests.requestCamera(), await requests.checkAndroidPermission(ANDROID_CAMERA)]).toEqual([
     'denied',
@@ -30,7 +30,7 @@ test('a check never says denied, a request does', async () => {
   ]).toEqual(['denied', 'unknown', true]);
 });
 
-test('a failing system leaves everything open', async () => {
+test('if the system fails, permissions are unknown and notifications not blocked', async () => {
   const fail = () => {
     throw new Error('no service');
   };

@@ -1,4 +1,4 @@
-// Asks for the device's permissions, or only reads them. No answer ever fails.
+// Checks or requests the device's permissions. The promises never reject.
 import { type Notifications, notifications } from '../../platform/notifications';
 import { type DevicePermission, type Permissions, permissions } from '../../platform/permissions';
 
@@ -36,7 +36,7 @@ export function createPermissionRequests({ permissions, notifications }: Permiss
       answerOr<'granted' | 'unknown'>('unknown', () =>
         notifications.permission() === 'granted' ? 'granted' : 'unknown',
       ),
-    /** False where there are no notifications at all: nobody could unblock them. */
+    /** False if the device has no notifications at all: nobody could unblock them. */
     notificationsBlocked: () =>
       answerOr(false, () => !['granted', 'unavailable'].includes(notifications.permission())),
     requestMicrophone: () => request(ANDROID_MIC),

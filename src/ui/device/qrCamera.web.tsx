@@ -5,7 +5,7 @@ import { log } from '../../platform/log';
 import { useLatest } from '../../state/hooks/useLatest';
 
 const READ_EVERY_MS = 150;
-/** Codes on screens and paper are found at this width, at a fraction of the work of a full picture. */
+/** Frames are scaled down to this width: enough for codes on screens and paper, and far less work. */
 const READ_WIDTH = 640;
 
 type Detector = { detect(source: ImageBitmapSource): Promise<{ rawValue: string }[]> };
@@ -17,7 +17,7 @@ type ReadCode = (canvas: HTMLCanvasElement) => Promise<string | undefined>;
 
 async function createReader(): Promise<ReadCode> {
   const BuiltIn = (globalThis as { BarcodeDetector?: DetectorClass }).BarcodeDetector;
-  // Some systems have the class without a decoder behind it.
+  // Some systems have `BarcodeDetector` but no decoder for it.
   const formats = await BuiltIn?.getSupportedFormats().catch((): string[] => []);
   if (BuiltIn && formats?.includes('qr_code')) {
     const detector = new BuiltIn({ formats: ['qr_code'] });
@@ -36,7 +36,7 @@ interface QrCameraProps {
   readonly onFail: (error: unknown) => void;
 }
 
-/** The live picture of the back camera, filling its parent; reports every code it reads. */
+/** Fills its parent with the back camera's picture and reports every QR code it reads. */
 export function QrCamera(props: QrCameraProps) {
   const video = useRef<HTMLVideoElement>(null);
   const latest = useLatest(props);
@@ -64,7 +64,7 @@ export function QrCamera(props: QrCameraProps) {
       const [opened, read] = await Promise.all([
         openCamera('back').then((found) => {
           camera = found;
-          // Left while the camera was still starting.
+          // Unmounted while the camera was starting.
           if (gone) found.close();
           return found;
         }),

@@ -3,7 +3,7 @@ import { type DevicePermission, type PermissionStanding, permissions } from '../
 
 const AFTER_ASKING = { granted: 'granted', denied: 'askable', never_ask_again: 'blocked' } as const;
 
-/** Whether the app may use a part of the device, followed while the person changes it elsewhere. */
+/** Whether the app may use a part of the device. Follows changes made in the system's settings. */
 export function useDevicePermission(name: Exclude<DevicePermission, 'BLUETOOTH_CONNECT'>) {
   const [permission, setPermission] = useState<PermissionStanding>('unknown');
   useEffect(() => permissions.follow(name, setPermission), [name]);

@@ -1,7 +1,7 @@
-// Tells a test which components React has drawn. Import it before anything that brings React along: React looks
-// for its developer tools, whose place this takes, only once.
+// Records which components React renders during a test. Import it before anything that imports React, which looks only
+// once for the developer tools whose place this takes.
 
-/** What is read of React's own record of a component. */
+/** The fields used here of React's internal record of a component. */
 interface Fiber {
   readonly type: unknown;
   readonly flags: number;
@@ -10,12 +10,12 @@ interface Fiber {
   readonly sibling: Fiber | null;
 }
 
-/** The flag of a component whose function ran. */
+/** React's flag for a component whose function ran. */
 const PERFORMED_WORK = 1;
 
 let drawn: string[] = [];
 
-/** The name of a component; null for the browser's own elements and what React puts between. */
+/** A component's name; null for browser elements and React's own wrappers. */
 function nameOf(type: unknown): string | null {
   if (typeof type === 'function') return type.name;
   const inner = (type as { type?: unknown } | null)?.type;
@@ -24,9 +24,9 @@ function nameOf(type: unknown): string | null {
 
 function note(fiber: Fiber): void {
   const name = fiber.flags & PERFORMED_WORK ? nameOf(fiber.type) : null;
-  // The compiler numbers a function that has the name of what holds it.
+  // The compiler appends a number to a function that shares its name with an outer one.
   if (name) drawn.push(name.replace(/\d+$/, ''));
-  // A child taken over as it was had nothing to do, nor had anything below it.
+  // React reused the children as they were, so nothing below was rendered.
   if (fiber.alternate && fiber.child === fiber.alternate.child) return;
   for (let child = fiber.child; child; child = child.sibling) note(child);
 }
@@ -40,7 +40,7 @@ Object.assign(globalThis, {
   },
 });
 
-/** The components drawn since the last look, each as often as it was. */
+/** Names of the components rendered since the last call, once for each rendering. */
 export function takeDrawings(): readonly string[] {
   const taken = drawn;
   drawn = [];

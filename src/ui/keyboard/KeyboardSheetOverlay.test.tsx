@@ -10,7 +10,7 @@ import { KeyboardSheetOverlay } from './KeyboardSheetOverlay';
 
 afterEach(() => vi.restoreAllMocks());
 
-test('the sheet rides above a keyboard that covers the page, and a tap above it closes it', async () => {
+test('the sheet stays above a keyboard that covers the page, and a tap above the sheet closes it', async () => {
   const onClose = vi.fn();
   const screen = await render(
     <div style={{ display: 'flex', position: 'fixed', inset: 0 }}>
@@ -36,7 +36,7 @@ test('the sheet rides above a keyboard that covers the page, and a tap above it 
   expect(onClose).toHaveBeenCalledTimes(1);
 });
 
-test('the keyboard stays within the sheet, and is back where it was afterwards', async () => {
+test('the focus stays within the sheet, and returns to where it was afterwards', async () => {
   const page = (open: boolean, field?: ReactNode) => (
     <>
       <Pressable aria-label="Beneath" />
@@ -70,7 +70,7 @@ test('the keyboard stays within the sheet, and is back where it was afterwards',
   expect(focused()).toBe('Beneath');
 });
 
-test('the sheet takes the keyboard of what goes from it, even where it lies within another view', async () => {
+test('when the focused field disappears, the sheet gets the focus, also within another sheet', async () => {
   const sheet = (step: ReactNode) => (
     <BottomSheet onClose={() => {}} accessibilityLabel="Around">
       <KeyboardSheetOverlay onClose={() => {}}>

@@ -12,19 +12,19 @@ import { useKeyboardLift } from './lift';
 
 interface KeyboardSheetOverlayProps {
   readonly onClose: () => void;
-  /** A tap in it reaches somebody else at once, so it takes none before it could be read. */
+  /** For a sheet whose buttons affect others at once: it ignores presses until it could be read. */
   readonly actsAtOnce?: boolean;
   readonly children?: ReactNode;
 }
 
-/** A small sheet at the bottom that rides above the keyboard; a tap above it closes it. */
+/** A small sheet at the bottom that stays above the keyboard. A tap above the sheet closes it. */
 export function KeyboardSheetOverlay({ onClose, actsAtOnce = false, children }: KeyboardSheetOverlayProps) {
   useOpenOverlay(onClose);
   const { bottom } = useSafeInsets();
   const root = useHeldFocus({ closed: true });
   useLayoutEffect(() => guardUncovered(root.current), [root]);
   const titleId = useId();
-  // The larger of the safe inset and the keyboard, and the same gap on top of either.
+  // Clears the safe inset or the keyboard, whichever is higher, with the same gap above.
   const paddingBottom = useKeyboardLift().interpolate({
     inputRange: [0, bottom, bottom + 1],
     outputRange: [bottom + space.lg, bottom + space.lg, bottom + space.lg + 1],

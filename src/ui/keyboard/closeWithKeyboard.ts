@@ -1,6 +1,6 @@
 import { systemKeyboard } from './systemKeyboard';
 
-/** Closes what had a text field in it, and the keyboard before that. */
+/** Dismisses the keyboard before it closes a view with a text field. */
 export const closeWithKeyboard = (close: () => void) => (): void => {
   systemKeyboard.dismiss();
   close();

@@ -1,5 +1,6 @@
-// For a native app only: a browser needs no help with its keyboard, and never runs this.
-// Closes the keyboard around the background, samples whether all readings agree, and has the focus restored.
+// For a native app only; never runs in a browser, which handles its keyboard itself. Closes the keyboard when the app
+// goes to the background, compares the readings of its state in pairs of samples, and has the focus restored
+// afterwards.
 import type { Cancel, Clock } from '../../platform/clock';
 import type { Log } from '../../platform/log';
 import type { KeyboardHost } from './host';
@@ -9,7 +10,7 @@ import { canRestoreEarly, type KeyboardRestore } from './restore';
 const RESUME_SETTLE_MS = 900;
 const HIDE_SETTLE_MS = 500;
 const SHOW_SETTLE_MS = 500;
-/** Between the two samples of a pair, and before a further pair. */
+/** Time between the two samples of a pair, and before another pair. */
 const STALL_SAMPLE_MS = 120;
 const MAX_RECHECKS = 4;
 const RESTORE_EARLY_MS = 250;
@@ -30,7 +31,7 @@ export type DriverSurroundings = {
 type Chain = { generation: number; cancel: Cancel };
 const idle = (): Chain => ({ generation: 0, cancel: () => {} });
 
-/** Runs until the answer is called. */
+/** Returns the function that stops it. */
 export function startKeyboardDriver(around: DriverSurroundings): Cancel {
   const { host, restore, clock, log, appState, keyguard } = around;
   const chains: Record<KeyboardEdge, Chain> = { resume: idle(), hide: idle(), show: idle() };
@@ -51,7 +52,7 @@ export function startKeyboardDriver(around: DriverSurroundings): Cancel {
     stop(chain);
     const { generation } = chain;
     const isLive = () => chain.generation === generation && isActive();
-    /** Null when the chain ended meanwhile. */
+    /** Null if the chain was stopped meanwhile. */
     const read = async () => {
       if (!isLive()) return null;
       const ime = await keyguard.measureImeHeight();
@@ -107,7 +108,7 @@ export function startKeyboardDriver(around: DriverSurroundings): Cancel {
     }),
     host.onHidden(() => sample('hide', HIDE_SETTLE_MS)),
   ];
-  // Without the window's height a shown keyboard can't be judged.
+  // Whether a shown keyboard is real can be told only by the window's height.
   if (keyguard.canMeasureImeHeight()) ends.push(host.onShown(() => sample('show', SHOW_SETTLE_MS)));
 
   return () => {

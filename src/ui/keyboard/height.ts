@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { systemKeyboard } from './systemKeyboard';
 
-/** The height of the open keyboard as a plain number, for extra space at the bottom. */
+/** Height of the open keyboard; 0 while it is closed. */
 export function useKeyboardHeight(): number {
   const [height, setHeight] = useState(0);
   useEffect(() => {

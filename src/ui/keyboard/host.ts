@@ -3,14 +3,14 @@ import type { Cancel } from '../../platform/clock';
 /** A text input's handle, compared by identity. */
 export type InputHandle = object;
 
-/** What the system tells about its on-screen keyboard and the focused field. */
+/** The system's on-screen keyboard and the focused field. */
 export interface KeyboardHost {
   /**
-   * Whether the app has to close the keyboard and give the focus back when it leaves and returns. Where the
-   * system does so itself, doing it again would take the focus from somebody who only looked away.
+   * Whether the app has to close the keyboard when it goes to the background, and restore the focus when it returns.
+   * False if the system does so itself: a second restore would take the focus from elsewhere.
    */
   readonly needsRestore: boolean;
-  /** 0 while closed, minus the covered height while open, and the values between while it moves. */
+  /** 0 while closed, the negative covered height while open, and values between during the animation. */
   height(): number;
   onHeight(listener: () => void): Cancel;
   isVisible(): boolean;

@@ -25,7 +25,7 @@ test.each([
   expect(keyboardReconcileAction(samples)).toBe(action);
 });
 
-/** A phone with one composer, whose keyboard follows the focus as a real one does. */
+/** A phone with one composer, whose keyboard opens and closes with the focus. */
 function createPhone() {
   const clock = createFakeClock();
   const input = { name: 'composer' };
@@ -113,7 +113,7 @@ beforeEach(() => {
   it = createPhone();
 });
 
-test('the composer gets its keyboard back soon after the return', async () => {
+test('the composer has its keyboard back soon after the app returns', async () => {
   const { phone, clock, restore, openKeyboard } = it;
   restore.register(phone.field);
   openKeyboard();
@@ -130,7 +130,7 @@ test('the composer gets its keyboard back soon after the return', async () => {
   ]);
 });
 
-test('a composer without a keyboard is forgotten', async () => {
+test('a composer that was focused without a keyboard is not focused again', async () => {
   const { phone, clock, restore } = it;
   restore.register(phone.field);
   phone.focused = phone.input;
@@ -140,7 +140,7 @@ test('a composer without a keyboard is forgotten', async () => {
   expect([phone.focused, phone.log]).toEqual([null, ['[kbrestore] background: forget (keyboard 0dp)']]);
 });
 
-test('a screen built anew after the unlock is known by what it edits', async () => {
+test('a composer mounted anew after the unlock is recognised by its key', async () => {
   const { phone, clock, restore, openKeyboard } = it;
   const leave = restore.register(phone.field);
   openKeyboard();
@@ -152,7 +152,7 @@ test('a screen built anew after the unlock is known by what it edits', async () 
   await clock.advance(300);
   const input = { name: 'new composer' };
   restore.register({ ...phone.field, ref: { current: input } });
-  // The system still reports the input that is gone.
+  // The system still reports the unmounted input as focused.
   phone.focused = phone.input;
   await clock.advance(5000);
   expect(phone.focused).toBe(input);
@@ -162,7 +162,7 @@ test('a screen built anew after the unlock is known by what it edits', async () 
   ]);
 });
 
-test('whatever covers the composer, or moves, speaks against the focus', async () => {
+test("the composer isn't focused if something covers it or another field has the focus", async () => {
   const { phone, clock, restore, openKeyboard } = it;
   const field = { ...phone.field, blocked: { current: false } };
   restore.register(field);
@@ -191,7 +191,7 @@ test('whatever covers the composer, or moves, speaks against the focus', async (
   expect(dismissed).toBe(skip('after dismiss', 'blocked=false layer=- other=false'));
 });
 
-test('a keyboard that the controller misses is logged', async () => {
+test('a keyboard that the window shows and the controller misses is logged', async () => {
   const { phone, clock, stop } = it;
   phone.ime = 280;
   phone.show();

@@ -4,7 +4,7 @@ import { systemKeyboard } from './systemKeyboard';
 
 const covered = () => Math.max(0, -systemKeyboard.height());
 
-/** How far the keyboard covers the screen, as an animated value that moves without a new draw. */
+/** How far the keyboard covers the screen, as an animated value: it changes without rendering. */
 export function useKeyboardLift(): Animated.Value {
   const [lift] = useState(() => new Animated.Value(covered()));
   useEffect(() => {

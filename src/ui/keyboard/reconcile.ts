@@ -1,7 +1,7 @@
-// Decides whether what the keyboard controller, the toolkit and the window say about the keyboard agrees.
-// Heights are in layout units; the controller's is 0 while the keyboard is closed and negative while open.
+// Compares what the keyboard controller, the toolkit and the window report about the keyboard. Heights are in layout
+// units; the controller's is 0 while the keyboard is closed and negative while it is open.
 
-/** What started a pair of samples. */
+/** The event that started a pair of samples. */
 export type KeyboardEdge = 'resume' | 'hide' | 'show';
 
 export type ReconcileSamples = {
@@ -10,25 +10,25 @@ export type ReconcileSamples = {
   readonly after: number;
   readonly measuredBefore: boolean;
   readonly measuredAfter: boolean;
-  /** The window's own heights; negative or absent when they can't be measured. */
+  /** The keyboard's height according to the window; negative or absent if it can't be measured. */
   readonly imeBefore?: number;
   readonly imeAfter?: number;
 };
 
 export type ReconcileAction =
-  /** The readings were still moving. */
+  /** The readings are still changing. */
   | 'wait'
-  /** The controller shows a keyboard that is closed. */
+  /** The controller reports an open keyboard, but it is closed. */
   | 'zero'
-  /** The window shows a keyboard that the controller misses. */
+  /** The window shows a keyboard that the controller doesn't report. */
   | 'lift'
-  /** After a resume, the toolkit believes in a keyboard that is not there. */
+  /** After a resume, the toolkit reports a keyboard that isn't there. */
   | 'dismiss'
   | 'none';
 
 const THRESHOLD = 0.5;
 
-/** Whether a height, or the difference of two, counts. */
+/** Whether a height, or a difference of heights, is more than rounding. */
 export const counts = (height: number): boolean => Math.abs(height) >= THRESHOLD;
 
 export function keyboardReconcileAction(samples: ReconcileSamples): ReconcileAction {

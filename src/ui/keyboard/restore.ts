@@ -1,4 +1,4 @@
-// Gives the focus back to the field that had the keyboard when the app left the foreground.
+// When the app returns to the foreground, focuses the field whose keyboard was open when it left.
 import type { Log } from '../../platform/log';
 import type { InputHandle, KeyboardHost } from './host';
 import { counts, type ReconcileAction } from './reconcile';
@@ -6,11 +6,11 @@ import { counts, type ReconcileAction } from './reconcile';
 type Holder<T> = { readonly current: T };
 
 export type RestoreField = {
-  /** Empty while the input is not mounted. */
+  /** Null while the input isn't mounted. */
   readonly ref: Holder<InputHandle | null>;
-  /** Names what the field edits, so that a screen built anew is known again. */
+  /** Names what the field edits: a screen mounted anew is recognised by it. */
   readonly key: Holder<string>;
-  /** Raised while the screen's own panels cover the field. */
+  /** True while panels of the same screen cover the field. */
   readonly blocked: Holder<boolean>;
 };
 
@@ -24,14 +24,14 @@ type RestoreCheck = {
   readonly resumeAction: ReconcileAction | 'early';
 };
 
-/** What a restore asks of the rest of the app. */
+/** What restoring the focus needs from the rest of the app. */
 export type RestoreSurroundings = {
   readonly host: KeyboardHost;
   readonly log: Pick<Log, 'info'>;
   isActive(): boolean;
   isLocked(): boolean;
   topBackLayer(): number | undefined;
-  /** The highest back layer above which the composer is covered. */
+  /** An open back layer above this one covers the composer. */
   readonly composerLayer: number;
 };
 
@@ -56,14 +56,14 @@ const dp = (libraryHeight: number) => `${Math.round(Math.abs(libraryHeight))}dp`
 export class KeyboardRestore {
   private readonly fields = new Set<RestoreField>();
   private pendingKey: string | null = null;
-  /** The focused input of a screen that went away out of sight; the system may go on reporting it. */
+  /** The focused input of a screen that was unmounted in the background. The system may still report it as focused. */
   private departed: InputHandle | null = null;
 
   constructor(private readonly around: RestoreSurroundings) {}
 
   hasPending = (): boolean => this.pendingKey !== null;
 
-  /** Call the answer before the input is taken down. */
+  /** Returns the function to call before the input is unmounted. */
   register(field: RestoreField): () => void {
     this.fields.add(field);
     return () => {
@@ -78,7 +78,7 @@ export class KeyboardRestore {
     };
   }
 
-  /** When the app goes to the background. */
+  /** Has to be called when the app goes to the background. */
   capture(libraryHeight: number): void {
     const { host, log } = this.around;
     const input = host.focusedInput();
@@ -95,7 +95,7 @@ export class KeyboardRestore {
     if (key === null) return;
     const { host, log, isActive, isLocked, topBackLayer, composerLayer } = this.around;
     const field = this.find((candidate) => candidate.key.current === key && candidate.ref.current !== null);
-    // The screen may still come: the resume's own samples decide.
+    // The field's screen may still be mounted; the samples after the resume decide.
     if (!field && action === 'early') return;
     const input = field?.ref.current ?? null;
     const focused = host.focusedInput();

@@ -34,13 +34,13 @@ function useKeyboardResumeReset(): void {
   }, []);
 }
 
-/** Draw it once, for the life of the app. */
+/** Has to be rendered once, for as long as the app runs. */
 export function KeyboardResumeReset(): null {
   useKeyboardResumeReset();
   return null;
 }
 
-/** Has the field focused again when the app returns and its keyboard was open. */
+/** Focuses the field again when the app returns, if its keyboard was open. */
 export function useRestoreKeyboardOnResume(
   input: RefObject<InputHandle | null>,
   restoreKey: string,
@@ -48,7 +48,7 @@ export function useRestoreKeyboardOnResume(
 ): void {
   const key = useLatest(restoreKey);
   const covered = useLatest(blocked);
-  // A layout effect ends while the input is still there.
+  // The cleanup of a layout effect runs while the input is still mounted.
   useLayoutEffect(() => {
     if (!systemKeyboard.needsRestore) return;
     return restore.register({ ref: input, key, blocked: covered });

@@ -1,9 +1,9 @@
 import type { InputHandle, KeyboardHost } from './host';
 
-// Where the page shrinks with the keyboard nothing is covered and the height stays 0. Other browsers lay the
-// keyboard over the page and only make the visible part smaller.
+// In browsers that shrink the page for the keyboard, it covers nothing and the height stays 0. Others lay the keyboard
+// over the page and only shrink the visual viewport.
 const viewport = window.visualViewport;
-/** A browser's address bar also comes and goes, and is no keyboard. */
+/** Smaller changes of height come from the browser's address bar. */
 const LEAST_KEYBOARD = 100;
 
 function covered(): number {
@@ -24,7 +24,7 @@ function onHeight(listener: () => void) {
   return () => viewport?.removeEventListener('resize', listener);
 }
 
-/** Calls on each change between open and closed. */
+/** Calls the listener when the keyboard opens or closes, but not while its height changes. */
 function onVisible(listener: (height: number) => void) {
   let last = covered();
   return onHeight(() => {

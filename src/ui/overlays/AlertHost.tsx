@@ -6,10 +6,10 @@ import { Text } from '../Text';
 import { colors, radius, space, touch, typeScale } from '../theme';
 import { ModalWindow, modalWindowsOpened } from './ModalWindow';
 
-/** Draws the alerts that were asked for, one at a time. The app holds one, beside its screens. */
+/** Shows the requested alerts, one at a time. Rendered once in the app, beside its screens. */
 export function AlertHost({ queue = dialogs }: { queue?: Dialogs }) {
   const request = useStore(queue);
-  // A window covers those that opened before it, so the alert opens anew when another one does.
+  // Each window covers those opened before it, so the alert is opened anew whenever another window opens.
   const opened = useStore(modalWindowsOpened);
   return request && <AlertWindow key={`${request.id} ${opened}`} request={request} queue={queue} />;
 }

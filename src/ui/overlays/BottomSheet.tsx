@@ -33,21 +33,21 @@ export function sheetRoom({ windowHeight, insets, statusBar = 0, extraBottomPad 
 
 export interface BottomSheetProps {
   onClose: () => void;
-  /** Takes back in place of `onClose`, for a sheet with something inside to close first. */
+  /** Called on back instead of `onClose`, for a sheet with an inner step to close first. */
   onRequestClose?: () => void;
-  /** More space below the content, such as the keyboard's height. */
+  /** Further space below the content, such as the keyboard's height. */
   extraBottomPad?: number;
   scrollable?: boolean;
   sheetStyle?: StyleProp<ViewStyle>;
-  /** Stays in view below a scrolling body. */
+  /** Stays visible below a scrolling body. */
   footer?: ReactNode;
   accessibilityLabel?: string;
-  /** A tap in it reaches somebody else at once. */
+  /** For a sheet whose buttons affect others at once: it ignores presses until it could be read. */
   actsAtOnce?: boolean;
   children?: ReactNode;
 }
 
-/** A panel that rises from the bottom over the dimmed app. Its owner closes it by no longer drawing it. */
+/** A panel that slides up from the bottom over the dimmed app. To close it, stop rendering it. */
 export function BottomSheet({
   onClose,
   onRequestClose = onClose,
@@ -70,11 +70,10 @@ export function BottomSheet({
       actsAtOnce={actsAtOnce}
     >
       <View style={styles.window}>
-        {/* Beside the panel, not around it: touches on the panel never come here. No pressable, since those
-            take the focus. */}
+        {/* Beside the panel instead of around it, so that touches on the panel don't close the sheet. Not a Pressable, which would take the focus. */}
         <View aria-hidden testID="sheet-backdrop" style={styles.backdrop} {...{ onClick: onClose }} />
         <View
-          // The window gives its focus to the panel, rather than to an input that would call the keyboard.
+          // Lets the window focus the panel first, instead of a text field that would open the keyboard.
           tabIndex={-1}
           style={[styles.panel, room, sheetStyle, entrance.slidesUp]}
         >

@@ -11,26 +11,26 @@ import { NewlyShown } from './NewlyShown';
 import { useMayOpen } from './OverApp';
 import { useOpenOverlay } from './openOverlays';
 
-/** Rises with every window that opens, so that alerts can stay on top of it. */
+/** Increases with each window that opens, so that alerts can move on top again. */
 export const modalWindowsOpened = createStore(0);
 
 interface ModalWindowProps {
-  /** Back. */
+  /** Called on back. */
   onRequestClose: () => void;
-  /** Closes the window, where back closes something in it first. */
+  /** Closes the whole window, if `onRequestClose` first closes something within it. */
   onClose?: () => void;
-  /** What a screen reader calls the window. */
+  /** The window's name for screen readers. */
   label?: string;
-  /** Stays above windows that open later. */
+  /** Doesn't wait for a call in front of the app to end, and stays above windows that open later. */
   alert?: boolean;
-  /** Its buttons reach others at one tap, so that it takes no press before it could be read. */
+  /** For a window whose buttons affect others at once: it ignores presses until it could be read. */
   actsAtOnce?: boolean;
   children: ReactNode;
 }
 
 /**
- * A window over the whole app that fades in and gets back before any screen. The toolkit's own fade stays
- * unused: until its end the window would hold neither the focus nor the back press.
+ * A window over the whole app that fades in and receives back before any screen. It doesn't use the fade of
+ * react-native-web's Modal, which delays the focus and back until it ends.
  */
 export function ModalWindow(props: ModalWindowProps) {
   const mayOpen = useMayOpen();
@@ -50,7 +50,7 @@ function OpenWindow(props: ModalWindowProps) {
   useEffect(listenForBack, []);
   const content = useRef<View>(null);
   useEffect(() => inheritFocus(content.current, content.current), []);
-  // The toolkit looks later, when the button that was pressed may have been switched off, and the focus gone from it.
+  // Read before react-native-web does: by then, the pressed button may be disabled and without the focus.
   const [before] = useState(focused);
   useEffect(() => () => returnFocus(before), [before]);
   useEffect(() => coverPage(content.current), []);

@@ -7,7 +7,7 @@ import { Text } from '../Text';
 import { MovingRows } from './MovingRows';
 
 const HEIGHT = 60;
-/** Until the places of what was drawn are known. */
+/** Waits until the positions of the rendered rows have been read. */
 const pictures = async () => {
   for (let i = 0; i < 3; i++) await new Promise(requestAnimationFrame);
 };
@@ -33,25 +33,25 @@ async function list(first: readonly string[], kind: object = {}) {
   );
   const screen = await render(draw(first));
   await pictures();
-  /** As a finger does, which looks at nothing before it presses. */
+  /** Clicks at once, without Playwright's wait until the row can be pressed. */
   const tap = (place: number) =>
     page.getByTestId('list').click({ force: true, position: { x: 20, y: (place + 0.5) * HEIGHT } });
   return { pressed, tap, show: (rows: readonly string[]) => screen.rerender(draw(rows)) };
 }
 
-test('what has just come under the finger is not pressed, and what stood still is at once', async () => {
+test('a row that has just moved under the finger is not pressed, one that stayed in place is', async () => {
   const { pressed, tap, show } = await list(['Ann', 'Ben', 'Cleo', 'Dora']);
   await tap(1);
   await show(['Cleo', 'Ann', 'Ben', 'Dora']);
   await tap(1);
   await tap(3);
   expect(pressed.mock.calls).toEqual([['Ben'], ['Dora']]);
-  // Whoever looks first presses what they mean.
+  // A click that waits until the row accepts presses.
   await page.getByRole('button', { name: 'Ann' }).click();
   expect(pressed.mock.lastCall).toEqual(['Ann']);
 });
 
-test('where rows only open something, a press opens the one that stood there as the finger set out', async () => {
+test('if rows only open something, a press opens the row that was there when the finger set out', async () => {
   const { pressed, show } = await list(['Ann', 'Ben', 'Cleo', 'Dora'], onlyOpens);
   const rows = () => page.getByRole('button').elements();
   const isHeld = () => rows().some((row) => getComputedStyle(row).pointerEvents === 'none');
@@ -68,7 +68,7 @@ test('where rows only open something, a press opens the one that stood there as 
   touch(1);
   expect(pressed.mock.calls).toEqual([['Ben']]);
   await expect.poll(isHeld).toBe(false);
-  // Nobody else gets the press that was meant for a row that is gone.
+  // A press meant for a removed row doesn't press the row in its place.
   await show(['Ann', 'Ben', 'Dora']);
   touch(0);
   expect(pressed).toHaveBeenCalledOnce();
@@ -77,7 +77,7 @@ test('where rows only open something, a press opens the one that stood there as 
   expect(pressed.mock.lastCall).toEqual(['Ann']);
 });
 
-test('a finger that rests while the rows change places presses none of them', async () => {
+test('a finger held down while rows change places presses none of them', async () => {
   const { pressed, show } = await list(['Ann', 'Ben']);
   const ben = page.getByRole('button', { name: 'Ben' }).element();
   const touch = (type: string) =>
@@ -86,7 +86,7 @@ test('a finger that rests while the rows change places presses none of them', as
   await show(['Ben', 'Ann']);
   await expect.poll(() => getComputedStyle(ben).pointerEvents).toBe('none');
   await expect.poll(() => getComputedStyle(ben).pointerEvents).not.toBe('none');
-  // The browser sends the end of a touch to whatever lies there by then.
+  // The browser sends the click to whatever is under the finger when it lifts.
   touch('click');
   expect(pressed).not.toHaveBeenCalled();
   touch('pointerdown');
@@ -94,7 +94,7 @@ test('a finger that rests while the rows change places presses none of them', as
   expect(pressed.mock.calls).toEqual([['Ben']]);
 });
 
-test('rows that somebody scrolls, or that stay in view as others come above, are pressed at once', async () => {
+test('rows moved by scrolling, or kept in place while others are added above, can be pressed at once', async () => {
   const names = Array.from({ length: 20 }, (_, i) => `Row ${i}`);
   const { pressed, tap, show } = await list(names);
   const scroller = page.getByTestId('list').element();

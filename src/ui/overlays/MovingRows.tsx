@@ -8,8 +8,8 @@ interface MovingRowsProps {
 }
 
 /**
- * Stands around every list whose rows come, go or change places by themselves, and around its scroller if it has one of
- * its own: what has just come under the finger isn't pressed in place of what stood there. `RowList` brings it along.
+ * Has to surround every list whose rows are added, removed or reordered by themselves, including the list's scroller: a
+ * row that has just moved under the finger ignores presses meant for the one before it. `RowList` includes it.
  */
 export function MovingRows({ style, children }: MovingRowsProps) {
   const root = useRef<View>(null);

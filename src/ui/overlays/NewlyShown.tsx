@@ -6,15 +6,15 @@ import { createStyles } from '../createStyles';
 
 interface NewlyShownProps {
   /**
-   * Given for what asks something: it takes no press at all in its first moment, in which nobody can have meant it.
-   * It names what is asked; with another name the moment begins anew. Rows of a list stand in `MovingRows` instead.
+   * Set for content that asks something: it ignores all presses for a moment, until it could be read. The value
+   * identifies the question; a new value starts the moment again. For rows of a list, use `MovingRows`.
    */
   readonly question?: string | number | boolean;
   readonly style?: StyleProp<ViewStyle>;
   readonly children: ReactNode;
 }
 
-/** Keeps what has just come up from presses that were meant for what was there before. */
+/** Ignores presses that began before its content appeared, as they were meant for what was there before. */
 export function NewlyShown({ question = false, style, children }: NewlyShownProps) {
   const root = useRef<View>(null);
   const [read, setRead] = useState<NewlyShownProps['question']>(false);

@@ -13,17 +13,22 @@ import { colors, radius, space, typeScale } from '../theme';
 
 interface NoticeLineProps {
   readonly notice: string | null;
-  /** How far from which edge. */
+  /** Distance from the top or bottom edge. */
   readonly place: { readonly top: number } | { readonly bottom: number };
-  /** Another line over this one says the same. It stays, since a notice that comes back would be read out again. */
+  /**
+   * Hides the line because one above it shows the same notice. It stays mounted: shown again, the notice would be read
+   * out a second time.
+   */
   readonly isRepeated?: boolean;
   readonly onDismiss: () => void;
 }
 
-/** All that are drawn: a window may have one of its own, for what the screen beneath shows as well. */
+/** All mounted lines. A window may have its own, for a notice that the screen beneath shows too. */
 const lines = new Set<View | null>();
 
-/** What has just happened, in a few words over the screen. A tap sends it away, and never reaches what lies beneath. */
+/**
+ * A short notice of what has just happened, over the screen. A tap dismisses it and never reaches what lies beneath.
+ */
 export function NoticeLine({ notice, place, isRepeated = false, onDismiss }: NoticeLineProps) {
   const line = useRef<View>(null);
   useEffect(() => {
@@ -32,11 +37,11 @@ export function NoticeLine({ notice, place, isRepeated = false, onDismiss }: Not
     return () => void lines.delete(view);
   }, []);
   useEffect(() => {
-    // A live region beneath a window is silent.
+    // Screen readers ignore live regions beneath a window.
     if (notice !== null && [...lines].every(isCovered)) announce(notice);
   }, [notice]);
   return (
-    // Always there, since a live region that appears together with its text goes unread.
+    // Rendered even while empty: screen readers ignore a live region that appears together with its text.
     <View ref={line} aria-live="polite" style={[styles.line, place, isRepeated && styles.unseen]}>
       {notice !== null && <Pill notice={notice} onDismiss={onDismiss} />}
     </View>
@@ -47,7 +52,7 @@ function Pill({ notice, onDismiss }: { readonly notice: string; readonly onDismi
   const pill = useRef<View>(null);
   useLayoutEffect(() => guardUncovered(pill.current), []);
   return (
-    // No pressable, since those take the focus.
+    // Not a Pressable, which would take the focus.
     <View ref={pill} style={styles.pill} {...{ onClick: onDismiss }} {...keepsFieldFocus}>
       <Text style={styles.text}>{notice}</Text>
     </View>
@@ -59,13 +64,13 @@ interface ShownNotice {
   dismiss(): void;
 }
 
-/** What the app has to say at the moment. */
+/** The app's current notice. */
 export const ShownNoticeContext = createContext<ShownNotice | null>(null);
 
-/** Where it can be said at the moment, the topmost place last. */
+/** Ids of the mounted `AppNotice` lines, the topmost last. Only that one is visible. */
 const appLines = createStore<readonly string[]>([]);
 
-/** Says it at the top of the app, or of the topmost sheet that lies over it. */
+/** Shows the app's notice. Rendered at the top of the app and of each sheet; only the topmost one is visible. */
 export function AppNotice() {
   const shown = useContext(ShownNoticeContext);
   return shown && <AppLine {...shown} />;

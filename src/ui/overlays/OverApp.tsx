@@ -5,7 +5,7 @@ import { createStore } from '../../state/store';
 const InFront = createContext(false);
 const appIsCovered = createStore(false);
 
-/** For a call, which lies over the app with all its windows. */
+/** Surrounds a call that is shown in front of the app and all its windows. */
 export function OverApp({ children }: { readonly children: ReactNode }) {
   useLayoutEffect(() => {
     appIsCovered.set(true);
@@ -15,8 +15,8 @@ export function OverApp({ children }: { readonly children: ReactNode }) {
 }
 
 /**
- * Whether a window may be there: one of the app that would open now, say after a picture was chosen, waits until
- * nothing lies over the app. One that was open stays as it is.
+ * Whether a window may be shown. One that would open beneath a call, for instance after a picture was chosen, waits for
+ * the call to leave the front; one that is already open stays.
  */
 export function useMayOpen(): boolean {
   const inFront = useContext(InFront);

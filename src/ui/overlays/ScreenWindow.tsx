@@ -7,21 +7,21 @@ import { entrance } from './entrance';
 import { ModalWindow } from './ModalWindow';
 
 interface ScreenWindowProps {
-  /** What a screen reader calls it. */
+  /** The window's name for screen readers. */
   readonly label: string;
   readonly onClose: () => void;
   readonly testID?: string;
-  /** The space at the bottom edge is theirs to keep. */
+  /** The content has to leave the safe inset at the bottom free. */
   readonly children: ReactNode;
 }
 
-/** A window as large as the app, which slides in over it. */
+/** A full-size window that slides up over the app. */
 export function ScreenWindow({ label, onClose, testID, children }: ScreenWindowProps) {
   const { top, left, right } = useSafeInsets();
   return (
     <ModalWindow onRequestClose={onClose} label={label}>
       <View
-        // The window gives its focus to the screen, rather than to a button or a field.
+        // Lets the window focus the screen first, instead of a button or a text field.
         tabIndex={-1}
         testID={testID}
         style={[

@@ -11,13 +11,13 @@ interface SheetAction {
 }
 
 interface SheetActionsProps {
-  /** A plain function is a button labelled "Cancel". */
+  /** A function alone gets the label "Cancel". */
   cancel: (() => void) | SheetAction;
   primary: SheetAction;
   destructive?: SheetAction;
 }
 
-/** The row of buttons at the foot of a sheet. */
+/** The buttons at the end of a sheet. */
 export function SheetActions({ cancel, primary, destructive }: SheetActionsProps) {
   return (
     <View style={styles.row}>

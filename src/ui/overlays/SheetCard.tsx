@@ -7,15 +7,15 @@ import { colors, space } from '../theme';
 
 interface SheetCardProps {
   readonly title: string;
-  /** The button at the top that closes the sheet; absent where one at its foot does. */
+  /** The close button at the top; absent if the sheet has one at its end. */
   readonly close?: { readonly spoken: string; readonly testID?: string; readonly onPress: () => void };
   readonly children: ReactNode;
 }
 
-/** The id by which what lies around the sheet takes its name from the title. */
+/** Id for the title of a sheet, from which the surrounding dialog takes its name. */
 export const SheetTitleId = createContext<string | undefined>(undefined);
 
-/** What stands in a keyboard overlay. */
+/** The content of a `KeyboardSheetOverlay`. */
 export const SheetCard = ({ title, close, children }: SheetCardProps) => (
   <View style={styles.card}>
     <View style={styles.head}>

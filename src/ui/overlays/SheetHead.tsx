@@ -5,11 +5,11 @@ import { colors, space, typeScale } from '../theme';
 
 interface SheetHeadProps {
   readonly title: string;
-  /** What it is about. */
+  /** Says what the sheet is about, below the title. */
   readonly hint?: string;
 }
 
-/** The top of a bottom sheet. */
+/** Title and hint at the top of a bottom sheet. */
 export const SheetHead = ({ title, hint }: SheetHeadProps) => (
   <View style={styles.head}>
     <Text role="heading" numberOfLines={2} style={styles.title}>

@@ -9,7 +9,7 @@ interface SheetHeadingProps {
   readonly title: string;
 }
 
-/** Says what a bottom sheet lists. */
+/** Title of a bottom sheet that lists something. */
 export const SheetHeading = ({ icon, title }: SheetHeadingProps) => (
   <View style={styles.head}>
     <Icon name={icon} size={iconSize.sm} color={colors.textDim} />

@@ -12,7 +12,7 @@ interface SheetRowProps {
   readonly menuItem?: boolean;
   readonly minHeight?: number;
   readonly testID?: string;
-  /** Closes the sheet first, so that whatever the row opens does not lie over it. */
+  /** Closes the sheet. Called before `onPress`, so that nothing opens over a sheet that is still there. */
   readonly onClose: () => void;
   readonly onPress: () => void;
 }
@@ -60,7 +60,7 @@ const styles = createStyles({
     gap: space.md,
     paddingHorizontal: space.md,
     borderRadius: radius.sm,
-    // The scroller would cut the frame of the focus.
+    // Drawn inside the row, because the scroller would cut off an outline around it.
     outlineOffset: -2,
   },
   disabled: { opacity: 0.35 },

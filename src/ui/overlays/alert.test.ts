@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { type AlertButton, alertBackOptions } from './alert';
 
-test('leaving an alert runs its cancel button', () => {
+test('dismissing an alert runs its cancel button', () => {
   const onPress = vi.fn();
   const cancel: AlertButton = { text: 'Cancel', style: 'cancel', onPress };
   const other: AlertButton = { text: 'Other', onPress: () => {} };

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { BACK_LAYER, createBackStack } from './backLayers';
 
-test('a press goes to the highest layer, the newest among equals', () => {
+test('back goes to the highest layer, the newest among equals', () => {
   const stack = createBackStack();
   const pressed: string[] = [];
   const add = (name: keyof typeof BACK_LAYER, as: string = name) =>
@@ -21,7 +21,7 @@ test('a press goes to the highest layer, the newest among equals', () => {
   expect(stack.size()).toBe(1);
 });
 
-test('a blocked layer swallows the press', () => {
+test('a blocked layer swallows back', () => {
   const stack = createBackStack();
   const below = vi.fn();
   stack.add(BACK_LAYER.thread, below);

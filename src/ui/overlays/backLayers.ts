@@ -2,7 +2,7 @@ import { useEffect } from 'react';
 import { backButton } from '../../platform/backButton';
 import { useLatest } from '../../state/hooks/useLatest';
 
-/** What back closes first: the open layer with the largest number. */
+/** The order in which back closes things: the open layer with the highest number goes first. */
 export const BACK_LAYER = {
   callRoot: -10,
   tab: 0,
@@ -32,9 +32,9 @@ interface Entry {
 }
 
 export type BackStack = {
-  /** A null handler blocks: the press ends there. Returns the removal. */
+  /** With null as `onBack`, the layer swallows back. Returns the function that removes the layer. */
   add(layer: number, onBack: (() => void) | null, label?: () => string): () => void;
-  /** Whether a layer took the press. */
+  /** Returns whether a layer handled back. */
   dispatch(): boolean;
   top(): { layer: number; blocked: boolean; label?: string } | undefined;
   size(): number;
@@ -75,7 +75,7 @@ const layers = createBackStack();
 
 let listening = false;
 
-/** From here on the browser's own back is a press for the app, and no longer leaves it. */
+/** From the first call on, the browser's back button goes to the app instead of leaving it. */
 export function listenForBack(): void {
   if (listening) return;
   listening = true;
@@ -83,8 +83,8 @@ export function listenForBack(): void {
 }
 
 /**
- * Holds a layer while `active`; back calls the `onBack` of the last render. Modal windows need none: an open
- * one gets the press before any layer.
+ * Opens a layer while `active`; back then calls the latest `onBack`. Modal windows don't need one: they receive back
+ * before any layer.
  */
 export function useBackLayer(active: boolean, name: BackLayerName, onBack: () => void): void {
   const latest = useLatest(onBack);

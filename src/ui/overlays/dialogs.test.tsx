@@ -14,7 +14,7 @@ import { OverApp } from './OverApp';
 
 const button = (name: string) => page.getByRole('button', { name });
 
-/** A conversation that back closes, with a sheet over it. */
+/** A conversation that back closes, with a sheet above it. */
 function Conversation({ log, inner }: { log: (what: string) => void; inner?: () => void }) {
   const [sheet, setSheet] = useState(false);
   useBackLayer(true, 'thread', () => log('thread'));
@@ -47,7 +47,7 @@ function Conversation({ log, inner }: { log: (what: string) => void; inner?: () 
   );
 }
 
-test('each press of back closes the topmost thing alone', async () => {
+test('each press of back closes only the topmost thing', async () => {
   const log = vi.fn();
   await render(<Conversation log={log} />);
   await button('Open').click();
@@ -67,7 +67,7 @@ test('each press of back closes the topmost thing alone', async () => {
   expect(log.mock.calls).toEqual([['sheet'], ['thread']]);
 });
 
-test('a sheet closes by a tap on the dimmed app, not on itself', async () => {
+test("a tap on the dimmed app closes a sheet, a tap on the sheet doesn't", async () => {
   const log = vi.fn();
   const inner = vi.fn();
   await render(<Conversation log={log} inner={inner} />);
@@ -81,7 +81,7 @@ test('a sheet closes by a tap on the dimmed app, not on itself', async () => {
   expect(log.mock.calls).toEqual([['sheet']]);
 });
 
-test('buttons that take the place of others take no press at first', async () => {
+test('buttons that replace others ignore presses at first', async () => {
   const pressed = vi.fn();
   const asking = (question: string) => (
     <NewlyShown question={question}>
@@ -110,7 +110,7 @@ test('a sheet leaves room for the system bars and the keyboard', () => {
   });
 });
 
-test('alerts wait for one another and may ask again', async () => {
+test('alerts are shown one after the other, and a button may open another alert', async () => {
   const done = vi.fn();
   await render(<AlertHost />);
   showAlert('First', 'Really?', [
@@ -124,7 +124,7 @@ test('alerts wait for one another and may ask again', async () => {
     { text: 'Keep', style: 'cancel', onPress: () => done('keep') },
     { text: 'Delete', style: 'destructive', onPress: () => done('delete') },
   ]);
-  // Nobody can have read it by then.
+  // Clicks that come too early for anybody to have read the alert.
   for (const find of [() => button('Yes').query(), () => page.getByTestId('alert-backdrop').query()]) {
     ((await vi.waitUntil(find, { interval: 1 })) as HTMLElement).click();
   }
@@ -138,7 +138,7 @@ test('alerts wait for one another and may ask again', async () => {
   expect(done.mock.calls).toEqual([['keep'], ['fine']]);
 });
 
-test('a notice takes the tap on it, and lets the others through', async () => {
+test('a tap on a notice dismisses it, and one beside it reaches what lies beneath', async () => {
   const [beneath, dismissed] = [vi.fn(), vi.fn()];
   await render(
     <View style={{ height: 300 }}>
@@ -154,7 +154,7 @@ test('a notice takes the tap on it, and lets the others through', async () => {
   expect(beneath).toHaveBeenCalledOnce();
 });
 
-test('a screen reader reaches the topmost window alone, and still hears notices', async () => {
+test('screen readers reach only the topmost window, and still announce notices', async () => {
   const app = (windows: readonly string[], notice: string | null) => (
     <View>
       <Pressable role="button">
@@ -187,7 +187,7 @@ test('a screen reader reaches the topmost window alone, and still hears notices'
   await expect.poll(reached).toEqual(['Call']);
 });
 
-test('a notice is seen once, over whatever lies on top', async () => {
+test('a notice is visible once, in the topmost sheet', async () => {
   const shown = { notice: createStore<string | null>('Ann has left'), dismiss: () => {} };
   const app = (sheets: readonly string[]) => (
     <ShownNoticeContext value={shown}>
@@ -222,7 +222,7 @@ test('a tap on a notice leaves the keyboard open', async () => {
   await expect.element(page.getByLabelText('Text')).toHaveFocus();
 });
 
-test('a sheet slides in, except for who asked for less movement', async () => {
+test('a sheet slides in, unless the person prefers reduced motion', async () => {
   const phone = cdp() as unknown as { send(method: string, params: object): Promise<void> };
   const slides = async (wish: string) => {
     await phone.send('Emulation.setEmulatedMedia', {
@@ -264,12 +264,12 @@ test('an alert stays above a sheet that opens later', async () => {
       </BottomSheet>
     </>,
   );
-  // A covered button could not be clicked.
+  // A covered button couldn't be clicked.
   await button('OK').click();
   await expect.element(page.getByText('Call ended')).not.toBeInTheDocument();
 });
 
-test('a sheet that opens while a call lies over the app waits for its end, and the call’s own sheets don’t', async () => {
+test('a sheet that opens beneath a call waits until it ends, and the call’s own sheets open at once', async () => {
   const sheet = (name: string) => (
     <BottomSheet accessibilityLabel={name} onClose={() => {}}>
       <Text>{name}</Text>

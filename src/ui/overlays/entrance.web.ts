@@ -15,12 +15,10 @@ const styles = createStyles({
   } as ViewStyle,
 });
 
-/**
- * How windows appear, once each. The browser itself moves them: the toolkit would draw them anew for every picture.
- */
+/** Animations for windows that open. CSS runs them, as react-native-web would render anew for each frame. */
 export const entrance = {
   fadesIn: styles.fadesIn,
-  /** Who asked for less movement sees it fade in with its window. */
+  /** Null with reduced motion: the panel then only fades in with its window. */
   get slidesUp(): ViewStyle | null {
     return reduceMotion() ? null : styles.slidesUp;
   },

@@ -1,4 +1,4 @@
-// Everything that lies over a screen at the moment.
+// Keeps track of all that is open above a screen.
 import { useEffect } from 'react';
 import { createListeners } from '../../platform/listeners';
 import { useLatest } from '../../state/hooks/useLatest';
@@ -7,16 +7,16 @@ import { createStore, type Readable } from '../../state/store';
 const closings = createListeners<void>();
 const covers = createStore(0);
 
-/** So that somebody who is led elsewhere sees where. */
+/** Closes everything above the screen, so that a newly opened one is visible. */
 export const closeOverlays = (): void => closings.call();
 
-/** Whether something lies over the screen, so that the person doesn't see what comes there. */
+/** Whether something covers the screen, so that the person doesn't see what is new on it. */
 export const screenIsCovered: Readable<boolean> = {
   get: () => covers.get() > 0,
   subscribe: covers.subscribe,
 };
 
-/** For whatever hides the screen beneath, as long as it is open. */
+/** For everything that hides the screen beneath while mounted. */
 export function useCoversScreen(): void {
   useEffect(() => {
     covers.set(covers.get() + 1);
@@ -24,7 +24,7 @@ export function useCoversScreen(): void {
   }, []);
 }
 
-/** For each window and overlay, as long as it is open. */
+/** For each window and overlay; `closeOverlays` calls `close`. */
 export function useOpenOverlay(close: () => void): void {
   useCoversScreen();
   const latest = useLatest(close);

@@ -2,7 +2,10 @@ import { type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import type { View } from 'react-native';
 import { focused, holdFocus } from '../../platform/focus';
 
-/** For the root of a view that lies over others: the keyboard starts there, and goes back when it closes. */
+/**
+ * Ref for the root of a view above others: the focus moves into it, and back when it closes. `closed`: Tab doesn't
+ * leave it either.
+ */
 export function useHeldFocus({ closed }: { readonly closed: boolean }): RefObject<View | null> {
   const root = useRef<View>(null);
   const [before] = useState(focused);

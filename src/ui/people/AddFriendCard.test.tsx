@@ -7,7 +7,7 @@ import { friendLinkOf } from '../../vocabulary/people/friendLinks';
 import { AddFriendCard, type AddFriendCardProps } from './AddFriendCard';
 import { FriendQr } from './FriendQr';
 
-/** What the scanner will see; a test of its own covers the camera. */
+/** What the mocked scanner reads; the camera has a test of its own. */
 const camera = vi.hoisted(() => ({ code: '' }));
 vi.mock('../device/useCameraAccess', () => ({
   useCameraAccess: () => ({ access: 'granted', request: () => {}, fail: () => {} }),
@@ -51,7 +51,7 @@ async function scan(code: string) {
   await page.getByRole('button', { name: 'shutter' }).click();
 }
 
-test('a typed handle goes out trimmed, one’s own and half a handle do not', async () => {
+test("a typed handle is sent without outer blanks, but not an incomplete one or one's own", async () => {
   const { onSubmit, onClearError, update } = await open({ error: 'not-found' });
   await expect.element(field).toHaveFocus();
   await expect.element(add).toBeDisabled();
@@ -75,7 +75,7 @@ test('a typed handle goes out trimmed, one’s own and half a handle do not', as
     .toBeVisible();
 });
 
-test('without a connection the handle stays in the field, and the card says why', async () => {
+test('offline, the handle stays in the field and the card says why', async () => {
   const { onSubmit, update } = await open({ online: false });
   await userEvent.fill(field, 'Kim#4410');
   await userEvent.keyboard('{Enter}');
@@ -90,7 +90,7 @@ test('without a connection the handle stays in the field, and the card says why'
   expect(onSubmit.mock.calls).toEqual([['Kim#4410']]);
 });
 
-test('a scanned friend code fills the field and sends nothing by itself', async () => {
+test('a scanned friend code fills the field, and is sent only when the person asks', async () => {
   const { onSubmit } = await open();
   await userEvent.fill(field, 'Ann');
   for (const [code, problem] of [
@@ -114,13 +114,13 @@ test('a scanned friend code fills the field and sends nothing by itself', async 
   await expect.element(hint).not.toBeInTheDocument();
 });
 
-test('a link with one’s own handle says so', async () => {
+test('a friend link with one’s own handle is refused with a reason', async () => {
   await open({ initialDraft: 'robin#2048', showOwnHandle: false, autoFocus: false });
   await expect.element(page.getByText('That’s your own code.')).toBeVisible();
 });
 
 test.each(['Kim Larsen#4410', `${'Zoë 🌊 Ærø '.repeat(3).trim()}#0001`])(
-  'another phone can read the drawn code of %s',
+  'the QR code drawn for %s can be scanned',
   async (handle) => {
     await render(<FriendQr handle={handle} who="Kim" />);
     const drawing = page
@@ -142,7 +142,7 @@ test.each(['Kim Larsen#4410', `${'Zoë 🌊 Ærø '.repeat(3).trim()}#0001`])(
   },
 );
 
-test('with text at twice its size there is room to type, and all buttons are in view', async () => {
+test('with text at twice its size, the field has room to type and all buttons are visible', async () => {
   await page.viewport(206, 457);
   onTestFinished(() => page.viewport(414, 896));
   await open();

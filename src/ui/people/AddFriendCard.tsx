@@ -32,12 +32,12 @@ export interface AddFriendCardProps {
   /** The person's own handle. */
   readonly selfHandle: string | null;
   readonly showOwnHandle?: boolean;
-  /** A handle to start with, from a link. */
+  /** The handle of the friend link that opened the app. */
   readonly initialDraft?: string;
-  /** What was typed already outlasts the card. */
+  /** Keeps the typed text after the card has closed. */
   readonly kept?: KeptText;
   readonly autoFocus?: boolean;
-  /** Whether the server hears of a request now. One that waited could be lost with the app, without a word. */
+  /** Whether a request can be sent now. It isn't queued: one that waited could be lost with the app, without a word. */
   readonly online: boolean;
   /** The server's refusal code. */
   readonly error: string | null;
@@ -61,9 +61,9 @@ function isOwnHandle(text: string, selfHandle: string | null): boolean {
 
 interface Entry {
   readonly text: string;
-  /** Came from a code or a link, and was not edited since. */
+  /** The text came from a code or a link, and hasn't been edited since. */
   readonly fromCode: boolean;
-  /** What the card itself has found wrong. */
+  /** An error that the card itself has found; `error` holds those of the server. */
   readonly problem: string | null;
 }
 
@@ -75,7 +75,7 @@ function entryFromLink(handle: string | undefined, selfHandle: string | null): E
   return { text: handle, fromCode: !own, problem: own ? OWN_CODE : null };
 }
 
-/** The entry after a scan: what was typed stays when the code is none of a friend. */
+/** The entry after a scan: a code that isn't a friend's leaves the typed text as it is. */
 function entryAfterScan(code: string, before: Entry, selfHandle: string | null): Entry {
   const handle = handleFromFriendLink(code);
   if (handle === undefined) {
@@ -88,7 +88,7 @@ function entryAfterScan(code: string, before: Entry, selfHandle: string | null):
   return { text: handle, fromCode: true, problem: null };
 }
 
-/** Where a friend's handle is typed or scanned. Nothing is sent before the person asks for it. */
+/** For adding a friend by handle, typed or scanned. Nothing is sent before the person asks for it. */
 export function AddFriendCard(props: AddFriendCardProps) {
   const {
     selfHandle,
@@ -144,7 +144,7 @@ export function AddFriendCard(props: AddFriendCardProps) {
           value={entry.text}
           onChangeText={edit}
           onSubmitEditing={submit}
-          // After a mistake the person goes on typing.
+          // Keeps the focus in the field, to correct a mistake at once.
           blurOnSubmit={false}
           placeholder="Name#1234"
           aria-label="Add a friend by their handle"
@@ -191,7 +191,7 @@ function OwnHandle({ handle }: { readonly handle: string }) {
   const share = () =>
     shareText(shareHandleText(handle)).then(
       (how) => how === 'copied' && toast('Copied'),
-      // The person has closed the share sheet. The handle can still be selected and copied.
+      // The share sheet was closed. The handle can still be selected and copied.
       () => {},
     );
   return (
@@ -253,7 +253,7 @@ function messageOf({
 function MessageLine(props: MessageLineProps) {
   const message = messageOf(props);
   return (
-    // Always there, since a screen reader only follows a region that it has met before.
+    // Rendered even while empty: screen readers announce changes only in a live region that was there before.
     <View aria-live={props.error ? 'assertive' : 'polite'} style={!message && styles.noMessage}>
       {message && <Text style={[styles.message, { color: message.color }]}>{message.text}</Text>}
     </View>
@@ -268,7 +268,7 @@ const styles = createStyles({
   hint: { color: colors.textFaint, fontSize: typeScale.meta },
   entry: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', gap: space.sm },
   input: { flex: 1, minWidth: 120 },
-  // Takes back the card's gap.
+  // Cancels the card's gap before the empty line.
   noMessage: { marginTop: -space.md },
   message: { fontSize: typeScale.body, lineHeight: 18 },
 });

@@ -4,7 +4,7 @@ import { render } from 'vitest-browser-react';
 import { Avatar } from '../controls/Avatar';
 import { AvatarButton } from './AvatarButton';
 
-test('a small picture opens the profile from as far as a finger reaches', async () => {
+test('a small picture can be pressed within the full size of a touch target', async () => {
   const onPress = vi.fn();
   await render(
     <div style={{ padding: 30, width: 32 }}>

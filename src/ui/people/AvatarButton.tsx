@@ -9,9 +9,9 @@ const LEAST_SLOP = 4;
 interface AvatarButtonProps {
   /** The person's name. */
   readonly label: string;
-  /** Such as "#1234". */
+  /** The handle's number, such as "#1234". */
   readonly tag?: string;
-  /** The picture's diameter, where it is smaller than a finger. */
+  /** The picture's diameter. The area that takes presses is never smaller than a finger. */
   readonly size?: number;
   readonly onPress: () => void;
   readonly onLongPress?: () => void;
@@ -43,7 +43,7 @@ export function AvatarButton({
 }
 
 const styles = createStyles({
-  // Gives the frame of the focus its shape.
+  // Gives the focus outline the picture's shape.
   picture: { borderRadius: radius.pill },
   pressed: { opacity: 0.6 },
 });

@@ -13,13 +13,13 @@ interface FriendLinkSheetProps {
   readonly onClose: () => void;
 }
 
-/** The card for a friend link that was opened on this phone, filled in. Mount it anew for each link. */
+/** The card for adding a friend, filled in from a friend link. Has to be mounted anew for each link. */
 export function FriendLinkSheet({ gateway, handle, selfHandle, onClose }: FriendLinkSheetProps) {
   const online = useGatewayValue(gateway, (g) => g.authed);
   const error = useGatewayValue(gateway, (g) => g.people.friendError);
   const { landed, submit } = useAddFriendFeedback(gateway);
   useEffect(() => {
-    // What is wrong with the person's own name is told elsewhere.
+    // Errors about the person's own name are shown on another screen, so they stay.
     const forget = () => {
       if (gateway.people.friendError && !isIdentityError(gateway.people.friendError))
         gateway.people.clearFriendError();

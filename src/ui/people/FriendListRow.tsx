@@ -12,7 +12,7 @@ import type { FriendRow } from './friendRows';
 import { FRIEND_REQUEST_WAITING } from './friendTexts';
 import { PersonRow } from './PersonRow';
 
-/** What the rows can do; the same object from one drawing to the next. */
+/** What the rows can do. Has to be the same object at each rendering, or all memoised rows render again. */
 export interface FriendListActions {
   readonly openDm: (friend: Friend) => void;
   readonly openProfile: (person: ProfileTarget) => void;
@@ -26,12 +26,12 @@ export interface FriendListActions {
 
 interface FriendItemProps {
   readonly friend: Friend;
-  /** False while the connection is gone. */
+  /** False while the connection is gone, which makes all presence unknown. */
   readonly presenceLive: boolean;
   readonly sub?: string;
   readonly unread: number;
   readonly mentions: number;
-  /** The call that runs with this friend. */
+  /** The room of a running call with this friend. */
   readonly roomId?: string;
   readonly callBusy: boolean;
   readonly hintId: string;
@@ -80,12 +80,12 @@ export const FriendItem = memo(function FriendItem(props: FriendItemProps) {
 
 interface OtherItemProps {
   readonly row: Exclude<FriendRow, { kind: 'friend' }>;
-  /** Without a connection nobody is let in again. */
+  /** Nobody can be unblocked while offline. */
   readonly isOnline: boolean;
   readonly actions: FriendListActions;
 }
 
-/** A request, somebody blocked, or the heading above. */
+/** A row for a friend request or a blocked person, or a heading. */
 export const OtherItem = memo(function OtherItem({ row, isOnline, actions }: OtherItemProps) {
   if (row.kind === 'heading') {
     return (

@@ -10,13 +10,13 @@ import { encodeQr, QR_MODULE_FILL, sharpQrSize } from './qrCode';
 const ROOM = 168;
 
 interface FriendQrProps {
-  /** In written form. */
+  /** Name and number, as in `Ada#0042`. */
   readonly handle: string;
-  /** Whose it is. */
+  /** The person's name, for the caption. */
   readonly who: string;
 }
 
-/** A handle as a code for another phone's camera. */
+/** Shows a handle as a QR code, for another phone to scan. */
 export const FriendQr = memo(function FriendQr({ handle, who }: FriendQrProps) {
   const code = useMemo(() => {
     const link = friendLinkOf(handle);
@@ -53,7 +53,7 @@ const styles = createStyles({
   card: { flexShrink: 0, borderRadius: radius.md, overflow: 'hidden', backgroundColor: '#ffffff' },
   fallback: { width: ROOM, height: ROOM, padding: space.lg, alignItems: 'center', justifyContent: 'center' },
   fallbackText: { color: QR_MODULE_FILL, fontSize: typeScale.bodyLg, textAlign: 'center' },
-  // Beside the code where there is room for words, else below it.
+  // Beside the code if there is room for words, else below it.
   texts: { flex: 1, minWidth: 120, gap: space.sm },
   caption: { color: colors.text, fontSize: typeScale.bodyLg, lineHeight: 20, fontWeight: '700' },
   hint: { color: colors.textDim, fontSize: typeScale.body, lineHeight: 18 },

@@ -32,7 +32,7 @@ async function open(server: ReturnType<typeof createPeopleGateway>, more: Partia
 
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
 
-test('a row leads to the chat, the profile and the call', async () => {
+test("a friend's row opens the chat, its picture the profile, and its button the call", async () => {
   const server = createPeopleGateway({
     dms: { unread: new Map([['a', 3]]), mentionUnread: new Map([['a', 1]]) },
     calls: { dmCalls: new Map([['b', { roomId: 'room', participantIds: ['b'] }]]) },
@@ -56,7 +56,7 @@ test('a row leads to the chat, the profile and the call', async () => {
   await expect.element(button("Join Ben's call")).toBeDisabled();
 });
 
-test('who comes online under the finger is not called in place of another', async () => {
+test("when somebody comes online and rows move under the finger, the wrong friend isn't called", async () => {
   const server = createPeopleGateway();
   const cleo = friend('c', 'Cleo', { status: 'offline' });
   server.deliverLists({ friends: [ann, cleo] });
@@ -72,7 +72,7 @@ test('who comes online under the finger is not called in place of another', asyn
   ]);
 });
 
-test('a long press offers to block, and blocks only after a question', async () => {
+test('a long press offers to block, and blocking is confirmed first', async () => {
   const server = createPeopleGateway();
   server.deliverLists({ friends: [ann] });
   const { heard } = await open(server);
@@ -85,7 +85,7 @@ test('a long press offers to block, and blocks only after a question', async () 
   expect(heard).not.toHaveBeenCalled();
 });
 
-test('a request that was accepted in the meantime is not withdrawn', async () => {
+test('a friend request that was accepted meanwhile is not withdrawn', async () => {
   const server = createPeopleGateway();
   const requests = { outgoing: [entry('x', 'Xim'), entry('y', 'Yan')], incoming: [entry('i', 'Ida')] };
   server.deliverLists(requests);
@@ -103,7 +103,7 @@ test('a request that was accepted in the meantime is not withdrawn', async () =>
   ]);
 });
 
-test('with text at twice its size the person still sees who asks, and who has written', async () => {
+test('with text at twice its size, it still shows who sent a request and who has written', async () => {
   await page.viewport(206, 457);
   onTestFinished(() => page.viewport(414, 896));
   const server = createPeopleGateway({ dms: { unread: new Map([['c', 3]]), mentionUnread: new Map() } });
@@ -122,7 +122,7 @@ test('with text at twice its size the person still sees who asks, and who has wr
   expect(number.right < accept.left || number.bottom < accept.top).toBe(true);
 });
 
-test('the card tells how the request went, and forgets it when it closes', async () => {
+test('the card for adding a friend shows the result of a request, and forgets it when it closes', async () => {
   const server = createPeopleGateway();
   await open(server);
   await page.getByText('Add a friend', { exact: true }).click();
@@ -137,7 +137,7 @@ test('the card tells how the request went, and forgets it when it closes', async
   await userEvent.keyboard('{Enter}');
   server.deliverLists({ outgoing: [entry('a', 'Ann')] });
   await expect.element(page.getByText(/Request sent to Ann/)).toBeVisible();
-  // Back closes the card alone.
+  // Back closes only the card.
   await userEvent.keyboard('{Escape}');
   await expect.element(field).not.toBeInTheDocument();
   await button('Add a friend').first().click();
@@ -145,12 +145,12 @@ test('the card tells how the request went, and forgets it when it closes', async
   await expect.element(page.getByText(/Request sent/)).not.toBeInTheDocument();
 });
 
-test('with the last person unblocked the list of friends is back', async () => {
+test('after the last person is unblocked, the list of friends is shown again', async () => {
   const server = createPeopleGateway({ presenceLive: false });
   const blocked = [entry('s', 'Sly')];
   server.deliverLists({ friends: [ann], blocked });
   await open(server);
-  // Without a connection nobody is shown as online.
+  // While presence is unknown, nobody is shown as online.
   await expect.element(page.getByText('Online')).not.toBeInTheDocument();
   await page.getByRole('tab', { name: 'Blocked, 1' }).click();
   await button('Unblock Sly').click();

@@ -35,14 +35,14 @@ export interface FriendsScreenProps {
   readonly gateway: MobileGateway;
   readonly self: Pick<SelfUser, 'username'> | null;
   readonly initialSegment?: FriendSegment;
-  /** Opens with the way to add somebody. */
+  /** Opens with the card for adding a friend. */
   readonly initialAdding?: boolean;
   readonly onOpenDm: (friend: Friend) => void;
   readonly onOpenProfile: (target: ProfileTarget) => void;
-  /** Absent where the app can make no calls, as is `onJoin`. */
+  /** Absent, like `onJoin`, if the app can't make calls. */
   readonly onCall?: (friend: Friend) => void;
   readonly onJoin?: (friend: Friend, roomId: string) => void;
-  /** A call runs, so that no other can begin. */
+  /** A call is running, so no other can start. */
   readonly callBusy?: boolean;
 }
 
@@ -52,7 +52,7 @@ const EMPTY: Readonly<Record<FriendSegment, string>> = {
   blocked: '',
 };
 
-/** Friends, requests both ways, who is blocked, and the way to add somebody. */
+/** Friends, requests in both directions, blocked people, and the card for adding a friend. */
 export function FriendsScreen(props: FriendsScreenProps) {
   const { gateway, self, initialSegment = 'friends', initialAdding = false } = props;
   const lists = useFriendLists(gateway);
@@ -140,7 +140,7 @@ function useFriendLists(gateway: MobileGateway) {
   return useMemo(() => ({ friends, incoming, outgoing, blocked }), [friends, incoming, outgoing, blocked]);
 }
 
-/** Each row gets values that only change with what it shows, so that one person's news draws one row. */
+/** Gives each row only values that concern it, so that a change to one person renders one row. */
 function useRowDrawing(props: FriendsScreenProps, hintId: string) {
   const { gateway, callBusy = false } = props;
   const actions = useListActions(props);
@@ -194,7 +194,7 @@ function useListActions(props: FriendsScreenProps): FriendListActions {
       respond: (userId, accept) => gateway().people.respondFriend(userId, accept),
       withdraw: (userId, name) =>
         confirmCancelRequest(name, () => {
-          // Accepted in the meantime, this would end the new friendship.
+          // If the request was accepted meanwhile, this would end the new friendship.
           const waits = gateway().people.outgoing.some((person) => person.userId === userId);
           if (waits) gateway().people.removeFriend(userId);
         }),

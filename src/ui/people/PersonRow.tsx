@@ -12,14 +12,14 @@ const PICTURE = 44;
 
 interface PersonRowProps {
   readonly person: RequestEntry;
-  /** Draws the dot. */
+  /** Shows the presence dot if given. */
   readonly status?: PresenceStatus;
   readonly sub?: string;
-  /** In place of `sub`: their handle, of which the number is always whole. */
+  /** Shown instead of `sub`: the person's handle, whose number is never cut off. */
   readonly handle?: string;
   readonly press?: RowPress;
   readonly onOpenProfile: () => void;
-  /** Said by the row, behind the name. */
+  /** Shown after the text. The row's label for screen readers includes it. */
   readonly mark?: ReactNode;
   /** Buttons at the right. */
   readonly children?: ReactNode;
@@ -62,7 +62,7 @@ export const PersonRow = ({
   </ListRow>
 );
 
-/** A long name gives way to the number, by which its bearer is told from others of that name. */
+/** A long name is cut off rather than the number, which tells people of the same name apart. */
 function HandleLine({ handle }: { readonly handle: string }) {
   const end = handle.lastIndexOf('#');
   return (
@@ -80,7 +80,7 @@ interface PersonPictureProps extends Pick<PersonRowProps, 'person' | 'status'> {
   readonly onLongPress?: () => void;
 }
 
-/** The picture at the left of a row, which leads to the profile. */
+/** The picture at the left of a row. Opens the profile. */
 export const PersonPicture = ({ person, status, onPress, onLongPress }: PersonPictureProps) => (
   <AvatarButton label={person.displayName} size={PICTURE} onPress={onPress} onLongPress={onLongPress}>
     <Avatar

@@ -8,7 +8,7 @@ interface ScannerWindowProps {
   readonly onClose: () => void;
 }
 
-/** The scanner over the whole app. */
+/** The QR scanner as a window over the whole app. */
 export const ScannerWindow = ({ copy, onScanned, onClose }: ScannerWindowProps) => (
   <ModalWindow label={copy.title} onRequestClose={onClose}>
     <QrScanner copy={copy} busy={false} onScanned={onScanned} onCancel={onClose} />

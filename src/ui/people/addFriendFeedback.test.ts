@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { createAddFriendFeedback } from './addFriendFeedback';
 import { createPeopleGateway, entry, friend } from './doubles/gateway';
 
-test('a request counts as sent only when the list of those sent grows for it', () => {
+test('a friend request counts as sent only when the list of outgoing requests grows', () => {
   const { gateway, deliver, deliverLists, sent } = createPeopleGateway();
   const ann = entry('a', 'Ann');
   const ben = entry('b', 'Ben');
@@ -13,14 +13,14 @@ test('a request counts as sent only when the list of those sent grows for it', (
   expect([sent.at(-1), feedback.get()]).toEqual([{ type: 'friend-request', username: 'ann#0001' }, null]);
   deliverLists({ outgoing: [ben, ann] });
   expect(feedback.get()).toEqual({ name: 'Ann', isFriend: false });
-  // One cancelled elsewhere: the line stays.
+  // Ben's request is cancelled on another device: the line about Ann stays.
   deliverLists({ outgoing: [ann] });
   expect(feedback.get()).toEqual({ name: 'Ann', isFriend: false });
-  // Accepted.
+  // Ann accepts.
   deliverLists({ friends: [friend('a', 'Ann')] });
   expect(feedback.get()).toBe(null);
 
-  // Refused, and then the list grows for another reason.
+  // The server refuses a request, and then the list grows for another reason.
   feedback.submit('nobody#0000');
   deliver({ type: 'friend-error', error: 'not-found' });
   deliverLists({ outgoing: [ann, ben] });
@@ -31,7 +31,7 @@ test('a request counts as sent only when the list of those sent grows for it', (
   expect(gateway.people.friendError).toBe(null);
 });
 
-test('somebody who had asked already is a friend at once, and the card says so', () => {
+test('a request to somebody who has already sent one makes a friend at once', () => {
   const { gateway, deliver, deliverLists } = createPeopleGateway();
   const ann = friend('a', 'Ann');
   deliverLists({ incoming: [entry('a', 'Ann')] });
@@ -40,7 +40,7 @@ test('somebody who had asked already is a friend at once, and the card says so',
   feedback.submit('ann#0001');
   deliverLists({ friends: [ann] });
   expect(feedback.get()).toEqual({ name: 'Ann', isFriend: true });
-  // Who was a friend before is told of the refusal instead.
+  // A request to somebody who is a friend already is refused by the server.
   feedback.submit('ann#0001');
   deliverLists({ friends: [ann] });
   expect(feedback.get()).toBe(null);

@@ -1,5 +1,6 @@
-// Tells when a friend request that was sent from here has landed. The server answers none directly: a request
-// that landed shows as a new entry among those sent, or as a new friend, a refused one as an error.
+// Tells when a friend request sent from here has landed, that is, reached somebody. The server doesn't answer requests
+// directly: one that landed appears in the list of outgoing requests or as a new friend, a refused one sets
+// `friendError`.
 import { useEffect, useState } from 'react';
 import type { MobileGateway } from '../../phone/mobileGateway';
 import { useStore } from '../../state/hooks/useStore';
@@ -8,9 +9,9 @@ import { createStore, type Store } from '../../state/store';
 export type AddFriendGateway = Pick<MobileGateway, 'people' | 'subscribe'>;
 
 export interface LandedRequest {
-  /** Whom it reached. */
+  /** The name of the person it reached. */
   readonly name: string;
-  /** They had asked as well, which made friends of both at once. */
+  /** They had sent a request too, so both are friends at once. */
   readonly isFriend: boolean;
 }
 
@@ -23,7 +24,7 @@ export interface AddFriendFeedback {
 
 type FeedbackEngine = Pick<Store<LandedRequest | null>, 'get' | 'subscribe'> &
   Pick<AddFriendFeedback, 'submit' | 'reset'> & {
-    /** To be called after each change of the gateway. */
+    /** Has to be called after each change of the gateway. */
     look(): void;
   };
 
@@ -33,7 +34,7 @@ export function createAddFriendFeedback(gateway: AddFriendGateway): FeedbackEngi
   const { get, set, subscribe } = createStore<LandedRequest | null>(null);
   let waitingFor: string | null = null;
   let lastCount = gateway.people.outgoing.length;
-  /** Whom the line shown is about. */
+  /** User id of the person whom the shown result is about. */
   let landedFor: string | null = null;
   const friendOf = (handle: string) =>
     gateway.people.friends.find(({ username }) => sameHandle(username, handle));
@@ -43,7 +44,7 @@ export function createAddFriendFeedback(gateway: AddFriendGateway): FeedbackEngi
     look() {
       const { friends, outgoing, friendError } = gateway.people;
       if (friendError) waitingFor = null;
-      // Answered, so there is nothing left to wait for.
+      // The request was answered or the friendship has ended, so its result is outdated.
       const told = get()?.isFriend ? friends : outgoing;
       if (landedFor !== null && !told.some(({ userId }) => userId === landedFor)) {
         landedFor = null;
@@ -66,7 +67,7 @@ export function createAddFriendFeedback(gateway: AddFriendGateway): FeedbackEngi
       lastCount = outgoing.length;
     },
     submit(handle) {
-      // A request to a friend is refused.
+      // The server refuses a request to a friend, so this one never lands.
       waitingFor = friendOf(handle) ? null : handle;
       set(null);
       gateway.people.addFriend(handle);

@@ -1,5 +1,5 @@
-// In which groups the person has said that they stay beside somebody they blocked. One record for the phone,
-// whoever is signed in.
+// Remembers in which groups the person has chosen to stay with people they blocked. One record for the phone, whoever
+// is signed in.
 
 import { type SecureStore, secureStore } from '../../platform/secureStore';
 import { jsonObject } from '../../vocabulary/jsonObject';
@@ -11,7 +11,7 @@ export const BLOCKED_GROUP_NOTICE = {
   stay: 'Stay',
 } as const;
 
-/** The blocked people acknowledged, by group. */
+/** Ids of the acknowledged blocked people, by group id. */
 export type BlockNoticeAcks = ReadonlyMap<string, readonly string[]>;
 
 export const BLOCK_NOTICE_KEY = 'rozerivu.blockNoticeAcks.v1';
@@ -44,10 +44,10 @@ export function createBlockNoticeAcks(store: SecureStore) {
   async function read(): Promise<BlockNoticeAcks> {
     try {
       const stored = parseAcks(await store.get(BLOCK_NOTICE_KEY));
-      // What was acknowledged meanwhile comes after what was stored.
+      // Acknowledgements made while the record was being read come after the stored ones.
       acks = [...acks].reduce((merged, [groupId, ids]) => withAcks(merged, groupId, ids), stored);
     } catch {
-      // The notice then works from memory until the app ends.
+      // If the store can't be read, only acknowledgements made since the start of the app count.
     }
     return acks;
   }
@@ -63,10 +63,10 @@ export function createBlockNoticeAcks(store: SecureStore) {
   }
 
   return {
-    /** Reads the stored record once in the app's life. */
+    /** Reads the stored record; later calls return the same promise. */
     load,
     current: () => acks,
-    /** Answers at once; the writing follows. */
+    /** Returns the new record at once; storing it follows. */
     ack(groupId: string, userIds: readonly string[]): BlockNoticeAcks {
       acks = withAcks(acks, groupId, userIds);
       void save();

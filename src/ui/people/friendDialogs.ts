@@ -1,4 +1,4 @@
-// Questions before a friendship ends, and what a long press on a friend offers.
+// Confirmations before a friendship ends, and the menu of a long press on a friend.
 import { CANCEL, showAlert } from '../overlays/alert';
 import { cancelFriendRequestConfirm } from './friendTexts';
 
@@ -28,7 +28,7 @@ export function confirmBlockUser(name: string, onConfirm: () => void): void {
 
 export interface FriendActions {
   readonly displayName: string;
-  /** The handle in written form. */
+  /** Name and number, as in `Ada#0042`. */
   readonly username: string;
   readonly onRemove: () => void;
   readonly onBlock: () => void;

@@ -15,7 +15,7 @@ const lists = {
   blocked: [],
 };
 
-test('friends stand by presence and name, requests under their headings', () => {
+test('friends are sorted by presence and name, requests are listed under headings', () => {
   const names = friendRows('friends', lists).map((row) => row.kind === 'friend' && row.person.displayName);
   expect(names).toEqual(['Ann', 'zoe', 'Mia', 'Örn', 'Ben']);
   const pending = friendRows('pending', { ...lists, incoming: [] });

@@ -1,4 +1,4 @@
-// What the Friends tab lists, and in which order.
+// The rows of the Friends tab and their order.
 import { compareText } from '../../platform/locale';
 import type { Friend, RequestEntry } from '../../vocabulary/people/people';
 import { presenceRank } from '../../vocabulary/people/presence';
@@ -18,7 +18,7 @@ export type FriendRow =
   | { readonly kind: 'incoming' | 'outgoing' | 'blocked'; readonly person: RequestEntry }
   | { readonly kind: 'heading'; readonly text: string };
 
-/** Who is there comes first. */
+/** By presence, those online first, then by name. */
 export const sortFriends = (friends: readonly Friend[]): Friend[] =>
   friends.toSorted(
     (a, b) => presenceRank(a.status) - presenceRank(b.status) || compareText(a.displayName, b.displayName),
@@ -31,7 +31,7 @@ export function friendSegments(lists: FriendLists): Segment<FriendSegment>[] {
     {
       key: 'pending',
       label: 'Pending',
-      // Requests that wait for the person say so by themselves.
+      // Incoming requests have a badge instead.
       count: incoming.length === 0 ? outgoing.length : undefined,
       badge: incoming.length,
     },

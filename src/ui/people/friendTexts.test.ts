@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { friendErrorText, isIdentityError } from './friendTexts';
 
-test('refusals read as sentences, whatever the server sends', () => {
+test('every refusal code has a sentence, unknown ones too', () => {
   expect([null, '', 'constructor', 'rate-limited', 'not-found'].map(friendErrorText)).toEqual([
     null,
     null,

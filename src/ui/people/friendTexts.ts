@@ -1,4 +1,4 @@
-// What the friend screens say.
+// Texts of the friend screens.
 import {
   IDENTITY_TOO_SOON_MESSAGE,
   MAX_DISPLAY_NAME_LEN,
@@ -8,7 +8,7 @@ import {
 export const FRIEND_REQUEST_WAITING = 'Waiting for them to accept';
 const FRIEND_REQUEST_SENT_NEXT = 'You can message them once they accept.';
 
-/** What came of a request: whoever had asked already is a friend at once. */
+/** For a request that reached somebody. `isFriend`: they had sent one too, so both are friends now. */
 export const landedRequestText = (name: string, isFriend: boolean): string =>
   isFriend ? `You and ${name} are friends now.` : `Request sent to ${name}. ${FRIEND_REQUEST_SENT_NEXT}`;
 
@@ -20,7 +20,7 @@ const FRIEND_ERRORS: ReadonlyMap<string, string> = new Map([
   ['you-blocked', "You've blocked them — unblock them first."],
 ]);
 
-/** Answers to a change of one's own name or number. */
+/** Refusals of a change of one's own name or number. */
 const IDENTITY_ERRORS: ReadonlyMap<string, string> = new Map([
   [
     'bad-name',
@@ -32,7 +32,7 @@ const IDENTITY_ERRORS: ReadonlyMap<string, string> = new Map([
   ['name-full', 'That display name is full — try a slightly different one.'],
 ]);
 
-/** The sentence for the server's refusal code; null when there is none. */
+/** A sentence for the server's refusal code; null without a code. */
 export function friendErrorText(code: string | null): string | null {
   if (!code) return null;
   return FRIEND_ERRORS.get(code) ?? IDENTITY_ERRORS.get(code) ?? 'Could not complete that.';

@@ -1,20 +1,20 @@
 import { encode } from 'uqr';
 
-/** The light border around a code, in modules. */
+/** The light border around a QR code, in modules. */
 const QR_QUIET_ZONE = 4;
-/** The dark modules. The card below gives the light ones. */
+/** Colour of the dark modules. The light ones are the card's background. */
 export const QR_MODULE_FILL = '#141414';
 
 export interface EncodedQr {
-  /** Draws all dark modules, one unit each. */
+  /** SVG path of all dark modules, one unit each. */
   readonly path: string;
   /** Modules on each side, without the quiet zone. */
   readonly moduleCount: number;
-  /** With the quiet zone. */
+  /** Includes the quiet zone. */
   readonly viewBox: string;
 }
 
-/** Null for a text that no code can hold. */
+/** Null if the text is too long for a QR code. */
 export function encodeQr(text: string): EncodedQr | null {
   let rows: readonly (readonly boolean[])[];
   try {

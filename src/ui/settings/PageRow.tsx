@@ -2,7 +2,7 @@ import { SettingsAction } from '../controls/settings/SettingsAction';
 import { isOffered, type SettingsPage } from './settingsPage';
 import { useSettings, useSettingsValue } from './useSettings';
 
-/** Leads to a page, and says how things stand there. */
+/** Opens a settings page and shows its summary. */
 export function PageRow({ page }: { readonly page: SettingsPage }) {
   const { openPage } = useSettings();
   const summary = useSettingsValue((settings) => (isOffered(page, settings) ? page.summary(settings) : null));

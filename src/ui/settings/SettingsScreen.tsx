@@ -49,7 +49,7 @@ export function SettingsScreen({ title, onClose, children }: SettingsScreenProps
       >
         {isFramed && children}
       </ScrollView>
-      {/* The app's own line lies beneath this window. Here it leaves the title and the way back in view. */}
+      {/* The app's own notice line lies beneath this window. This one stays clear of the title and the back button. */}
       <NoticeLine
         notice={notice}
         place={{ bottom: Math.max(bottom, keyboard) + space.lg }}

@@ -20,7 +20,7 @@ export function updateBannerVisible({ phase }: SelfUpdateState, available: Updat
 
 type UpdateBannerProps = Omit<SelfUpdateControls, 'onCheck'>;
 
-/** How far the app's own update has come, and what to do about it. */
+/** The state of the app's own update, with the buttons that it needs. */
 export function UpdateBanner(props: UpdateBannerProps) {
   const { state, available, onDismiss } = props;
   if (!updateBannerVisible(state, available)) return null;

@@ -34,13 +34,13 @@ async function open() {
 
 afterEach(() => vi.useRealTimers());
 
-test('whoever is still connecting can sign out, and nothing of the profile can be changed', async () => {
+test("while the app connects, signing out works and the profile can't be changed", async () => {
   const { onSignOut } = await open();
   await expect.element(page.getByText('Connecting…')).toBeVisible();
   await expect.element(button('Set a custom status')).toBeDisabled();
   await button('Profile').click();
   await expect.element(button('Bio')).toBeDisabled();
-  // It stands there from the start, so that the rows below don't move under a finger.
+  // Shown from the start: appearing later, the row would move those below it under a finger.
   await expect.element(button('Add a picture')).toBeDisabled();
   await button('Back').click();
   await search.fill('mood');
@@ -49,7 +49,7 @@ test('whoever is still connecting can sign out, and nothing of the profile can b
   expect(onSignOut).toHaveBeenCalledOnce();
 });
 
-test('the search finds what is there, opens it, and is still there afterwards', async () => {
+test('the search lists only offered rows, opens them, and keeps its text afterwards', async () => {
   const { signIn } = await open();
   await signIn({});
   await search.fill('keep');
@@ -69,7 +69,7 @@ test('the search finds what is there, opens it, and is still there afterwards', 
   await expect.element(page.getByRole('heading', { name: 'Account & security' })).not.toBeInTheDocument();
 });
 
-test('whether a call ends by itself is found and chosen, also without a connection', async () => {
+test('the setting to leave a call when alone is found and changed, also offline', async () => {
   const { phone } = await open();
   await expect.element(button('Calls')).toHaveAccessibleDescription('Leaving when you’re alone');
   await search.fill('hang up');
@@ -82,7 +82,7 @@ test('whether a call ends by itself is found and chosen, also without a connecti
   await leaves.click();
 });
 
-test('only a list of this connection says how many devices are signed in', async () => {
+test('the number of signed-in devices is shown only from a list of the current connection', async () => {
   const { signIn, deliver, take, sockets } = await open();
   const row = button('Account & security');
   const unknown = 'Where you’re signed in, and signing out';
@@ -96,7 +96,7 @@ test('only a list of this connection says how many devices are signed in', async
   await expect.element(row).toHaveAccessibleDescription(unknown);
 });
 
-test('a switch of the account shows what will be, and a change on its way can be taken back', async () => {
+test('an account switch shows its new value before the server confirms it, and can be turned back meanwhile', async () => {
   const { signIn, deliver, take, sockets } = await open();
   await signIn();
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
@@ -117,7 +117,7 @@ test('a switch of the account shows what will be, and a change on its way can be
   await expect.element(receipts).not.toBeChecked();
   await expect.element(receipts).toHaveAttribute('aria-busy', 'false');
 
-  // What waits for the connection shows when the page is opened again, too.
+  // A change that waits for the connection is also shown after the page is opened again.
   sockets.last().drop();
   await receipts.click();
   await button('Back').click();
@@ -126,7 +126,7 @@ test('a switch of the account shows what will be, and a change on its way can be
   await expect.element(receipts).toHaveAttribute('aria-busy', 'true');
 });
 
-test('what somebody changes of their profile without a connection is there when they look again', async () => {
+test('profile changes made offline are still there when the page is opened again', async () => {
   const { signIn, sockets } = await open();
   await signIn();
   sockets.last().drop();
@@ -149,7 +149,7 @@ test('what somebody changes of their profile without a connection is there when 
   await expect.element(page.getByRole('radio').nth(1)).toBeChecked();
 });
 
-test('devices that don’t load can be asked for again, and until then nobody is signed out', async () => {
+test('a device list that fails to load can be retried, and until then no device can be signed out', async () => {
   const { signIn, deliver, take } = await open();
   await signIn();
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
@@ -158,7 +158,7 @@ test('devices that don’t load can be asked for again, and until then nobody is
   await expect.element(page.getByText('Loading your devices…')).toBeVisible();
   await expect.element(button('Sign out everywhere else')).toBeDisabled();
   const again = button('Try again');
-  // The wait begins with the screen's effects, which may run just after it is seen.
+  // The timeout starts in an effect, which may run after the text is visible; so advance the clock repeatedly.
   await expect.poll(() => vi.advanceTimersByTime(8000) && again.query()).toBeTruthy();
   take('sessions-req');
   await again.click();

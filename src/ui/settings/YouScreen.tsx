@@ -129,7 +129,7 @@ function OwnCard({ self }: { readonly self: SelfUser | null }) {
 
 interface ResultsProps {
   readonly query: string;
-  /** Absent while it can't be set. */
+  /** Absent while the status can't be set. */
   readonly onOpenStatus: (() => void) | undefined;
 }
 
@@ -179,7 +179,7 @@ function OpenPage({ page }: { readonly page: SettingsPage }) {
   const { closePage } = useSettings();
   const close = () => closePage(page);
   const offered = useSettingsValue((settings) => isOffered(page, settings));
-  // What the server has just switched off.
+  // The server may switch a feature off while its page is open.
   useEffect(() => {
     if (!offered) closePage(page);
   }, [offered, page, closePage]);
@@ -212,7 +212,7 @@ const styles = createStyles({
     backgroundColor: colors.bgElevated,
   },
   pressed: { backgroundColor: colors.bgInput },
-  // Where large text leaves less room, they go below the picture.
+  // With large text, the names wrap below the picture.
   names: { flex: 1, minWidth: 96, gap: 2 },
   name: { color: colors.text, fontSize: 18, fontWeight: '600' },
   handle: { color: colors.textDim, fontSize: typeScale.bodyLg },

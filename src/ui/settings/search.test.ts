@@ -36,7 +36,7 @@ test.each([
   expect(searchSettings(index, query).map(({ label }) => label)).toEqual(labels);
 });
 
-test('a page within a page is opened itself, and a row by its page', () => {
+test('a hit opens the page it names, or else the page that holds its row', () => {
   const open = (query: string) => searchSettings(index, query).map(({ place, page }) => [place, page]);
   expect(open('logins')).toEqual([['Account & security', devices]]);
   expect(open('new')).toEqual([['Updates & about', about]]);

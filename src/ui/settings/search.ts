@@ -2,12 +2,12 @@ import { fold } from '../../vocabulary/text';
 import type { Settings } from './settings';
 import { isOffered, isPage, type SettingsPage } from './settingsPage';
 
-/** A row that the search leads to. */
+/** A row or page that the search can find. */
 export interface SettingsHit {
   readonly label: string;
-  /** Where the row stands, for people. */
+  /** Title of the page that holds the row, shown below the label. */
   readonly place: string;
-  /** Absent for the row that stands on the tab itself. */
+  /** Absent for the custom status, which is set on the You tab itself. */
   readonly page?: SettingsPage;
   readonly isOffered: (settings: Settings) => boolean;
   readonly haystack: string;
@@ -34,7 +34,7 @@ const hitsOf = (page: SettingsPage): readonly SettingsHit[] =>
     };
   });
 
-/** All that can be found, in the order of the results. */
+/** Everything that can be found, in the order of the results. */
 export const settingsIndex = (pages: readonly SettingsPage[]): readonly SettingsHit[] => [
   STATUS_HIT,
   ...pages.flatMap(hitsOf),
@@ -46,7 +46,7 @@ export function searchSettings(index: readonly SettingsHit[], query: string): re
   return words.length ? index.filter(({ haystack }) => words.every((word) => haystack.includes(word))) : [];
 }
 
-/** A name for a row that stays the same as long as its label does. */
+/** Test id of a row, made from its label. */
 export const settingsSlug = (label: string): string =>
   fold(label)
     .replace(/[^a-z0-9]+/g, '-')

@@ -1,4 +1,4 @@
-// What the pages of the You tab have in common, for as long as the tab is open.
+// What the pages of the You tab share, for as long as the tab is open.
 import type { Phone } from '../../phone/phone';
 import { appState } from '../../platform/appState';
 import { createStore, type Readable } from '../../state/store';
@@ -11,25 +11,25 @@ import type { SettingsPage } from './settingsPage';
 
 export interface Settings {
   readonly phone: Phone;
-  /** Those that are open, each over the one before it. */
+  /** The open pages, the topmost last. */
   readonly openPages: Readable<readonly SettingsPage[]>;
   openPage(page: SettingsPage): void;
-  /** Closes it, and whatever lies over it. */
+  /** Closes the page and all pages above it. */
   closePage(page: SettingsPage): void;
   readonly notificationsBlocked: Readable<boolean>;
-  /** To be called when that may have changed. */
+  /** Checks anew whether the system blocks notifications. */
   lookAtNotifications(): void;
-  /** The change, with a word to the person when it has to wait for the connection. */
+  /** Wraps a change so that the person is told if it has to wait for the connection. */
   tellingOfWait<T>(change: (value: T) => void): (value: T) => void;
   readonly updateCheck: UpdateCheck;
   readonly serverUsage: ServerUsage;
   readonly localImages: LocalImages;
-  /** Tells of changes in all that summaries and offers are read from. */
+  /** Reports changes in everything that pages read for `summary` and `isOffered`. */
   subscribe(listener: () => void): () => void;
 }
 
 interface SettingsEngine extends Settings {
-  /** Gives the function that ends it. */
+  /** Follows the account; returns the function that stops it. */
   start(): () => void;
 }
 
@@ -66,7 +66,7 @@ export function createSettings(phone: Phone): SettingsEngine {
       const ends = [gateway.ai.followAiTokens(), serverUsage.start(), localImages.start()];
       const leave = appState.onChange((phase) => {
         if (phase !== 'active') return;
-        // The person may have been in the system's settings, or at another device.
+        // The person may have changed something in the system's settings or on another device.
         lookAtNotifications();
         gateway.sessions.requestSessions();
       });

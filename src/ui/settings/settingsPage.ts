@@ -4,23 +4,23 @@ import type { ComponentType } from 'react';
 import type { Settings } from './settings';
 
 interface Findable {
-  /** What people also look for it by, with blanks between. */
+  /** Further words to find it by, separated by blanks. */
   readonly words?: string;
-  /** Absent where it is always there. What isn't offered is not found either. */
+  /** Absent if it is always offered. The search leaves out what isn't offered. */
   readonly isOffered?: (settings: Settings) => boolean;
 }
 
-/** A row of a page, as the search knows it. The page itself draws it. */
+/** A row of a page, for the search only: the page draws its rows itself. */
 export interface SettingsEntry extends Findable {
-  /** The very text that the row has. */
+  /** Must be the text that the row shows. */
   readonly label: string;
 }
 
 export interface SettingsPage extends Findable {
   readonly title: string;
-  /** How things stand there, in a few words under its title. */
+  /** The state of the page's settings in a few words, shown below its title. */
   readonly summary: (settings: Settings) => string;
-  /** In the order in which they are found. A page of rows that aren't offered isn't offered either. */
+  /** In the order of the search results. A page that has contents is offered only while one of them is. */
   readonly contents: readonly (SettingsEntry | SettingsPage)[];
   readonly Body: ComponentType;
 }

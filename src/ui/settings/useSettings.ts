@@ -12,17 +12,17 @@ export function useSettings(): Settings {
   return settings;
 }
 
-/** What a page shows of them: a field, an entry or a plain value, as for `useStore`. */
+/** Reads one value from the settings: a field, an entry or a plain value, as for `useStore`. */
 export function useSettingsValue<T>(select: (settings: Settings) => T): T {
   const settings = useSettings();
   return useStore({ get: () => select(settings), subscribe: settings.subscribe });
 }
 
-/** Made by the tab. */
+/** The settings for a newly opened You tab. */
 export function useNewSettings(): Settings {
   const phone = usePhone();
   const [settings] = useState(() => createSettings(phone));
-  // The press that led to the tab is answered first.
+  // The tab is drawn first; the requests that this starts can wait.
   useEffect(() => {
     let end: (() => void) | undefined;
     let isGone = false;

@@ -19,16 +19,16 @@ import { chipTones, colors, iconSize, radius, space, touch, typeScale } from '..
 import { type AgendaRow, eventCountdown, eventPhase, goingCount, myRsvp, RSVP_CHOICES } from './eventRules';
 import { repeatRuleLabel } from './repeatRules';
 
-/** How much of it shows in the list at first. */
+/** Lines of an event's description that the list shows before "Show more". */
 const DESCRIPTION_LINES = 4;
 
 interface EventCardProps {
   readonly row: AgendaRow;
   readonly selfId: string | null;
   readonly now: number;
-  /** The sheet was opened for this very event. */
+  /** The sheet was opened to show this event. */
   readonly focused: boolean;
-  /** Where the card stands in the list. */
+  /** Told the card's vertical position in the list. */
   readonly onLayout?: (y: number) => void;
   readonly join: EventJoinAffordance;
   readonly onJoin: () => void;
@@ -111,7 +111,7 @@ interface EventJoinRowProps {
   readonly onJoin: () => void;
 }
 
-/** The way into the event's call. */
+/** The button that joins the event's call, or why it can't be joined. */
 function EventJoinRow({ event, join, onJoin }: EventJoinRowProps) {
   if (join === 'hidden') return null;
   if (join === 'here') {
@@ -135,7 +135,7 @@ function EventJoinRow({ event, join, onJoin }: EventJoinRowProps) {
       role="button"
       aria-label={join === 'rejoin' ? REJOIN_WHY : undefined}
       aria-busy={joining}
-      // Busy rather than disabled, which would take the focus away.
+      // Not `disabled`, which would take the focus away.
       onPress={joining ? undefined : onJoin}
       style={({ pressed }) => [styles.join, (joining || pressed) && styles.faded]}
     >
@@ -157,7 +157,7 @@ function Answers({ event, selfId, onRsvp }: AnswersProps) {
     >
       {RSVP_CHOICES.map(({ value, label }) => {
         const chosen = value === answer;
-        // An answer can be changed, but not taken back.
+        // The server can change an answer but not remove it.
         const choose = () => {
           if (!chosen) onRsvp(value);
         };

@@ -19,32 +19,32 @@ import { foldAgenda, upcomingEvents } from './eventRules';
 
 const CLOCK_MS = 30_000;
 const HEIGHT_SHARE = 0.78;
-/** Left above the event that the sheet was opened for. */
+/** Space kept above the event that the sheet was opened for. */
 const FOCUS_GAP = 8;
 const NO_SERIES: ReadonlySet<string> = new Set();
 const NO_CALL: CallState = { activeEventCall: null, callBusy: false, joiningEvents: new Map() };
 
 interface CallState extends Pick<EventJoinInput, 'activeEventCall' | 'callBusy'> {
-  /** The events whose call is being joined. */
+  /** Events whose call is being joined, by event id. */
   readonly joiningEvents: ReadonlyMap<string, true>;
 }
 
 interface EventsSheetProps extends Partial<CallState> {
   readonly community: Community;
-  /** In the order of their start; absent until the first list has arrived. */
+  /** Sorted by start; absent until the first list has arrived. */
   readonly events?: readonly CommunityEvent[];
   readonly selfId: string | null;
-  /** The event to show first. */
+  /** The event to scroll to. */
   readonly focusEventId: string | null;
   readonly requestEvents: (communityId: string) => void;
   readonly onRsvp: (communityId: string, eventId: string, answer: Rsvp) => void;
   readonly perms: MyPerms | null;
-  /** Absent where the app can make no calls. */
+  /** Absent if the app can't make calls. */
   readonly onJoin?: (communityId: string, eventId: string) => void;
   readonly onClose: () => void;
 }
 
-/** What a community plans. Made anew for each community and each event it is opened for. */
+/** A community's upcoming events. Has to be mounted anew for each community and each `focusEventId`. */
 export function EventsSheet(props: EventsSheetProps) {
   const { community, events, requestEvents, perms, onRsvp, onJoin, ...rest } = props;
   const { id } = community;
@@ -171,7 +171,7 @@ function Agenda(props: EventsSheetViewProps) {
   );
 }
 
-/** The rows, with the series opened out that the person wants so, or that hides the event asked for. */
+/** The rows of the list. Unfolds the series that the person opens, and the one that would hide the focused event. */
 function useAgenda(upcoming: readonly CommunityEvent[], focused: CommunityEvent | undefined) {
   const [unfolded, setUnfolded] = useState(NO_SERIES);
   const rows = foldAgenda(upcoming, unfolded);
@@ -180,7 +180,7 @@ function useAgenda(upcoming: readonly CommunityEvent[], focused: CommunityEvent 
     if (!next.delete(seriesId)) next.add(seriesId);
     setUnfolded(next);
   };
-  // Once only: the person may fold it again.
+  // Unfolds it once only: the person may fold it again.
   const [focusMet, setFocusMet] = useState(false);
   if (focused && !focusMet) {
     setFocusMet(true);

@@ -27,7 +27,7 @@ test.each([
   ]);
 });
 
-test('a meeting whose call goes on stays on the agenda while it can be joined', () => {
+test('a meeting that runs over stays in the list while its call can be joined', () => {
   const shown = (minutes: number, live: boolean) => {
     const now = noon + minutes * MINUTE;
     return upcomingEvents([event('meeting', { live })], now).map((meeting) => eventCountdown(meeting, now));
@@ -43,13 +43,13 @@ test.each([
   ['2026-05-19', '2026-05-19', 'Starts in 6d'],
   ['2026-05-20', '2026-05-20', /^Starts on .*20$/],
   ['2027-05-20', '2027-05-20', /^Starts on .*2027/],
-])('an event of whole days, %s to %s, counts by the calendar', (startDay, endDay, countdown) => {
-  // The times of such an event belong to the zone of whoever planned it.
+])('the countdown of an all-day event from %s to %s goes by calendar days', (startDay, endDay, countdown) => {
+  // All-day events have no usable times: those sent are in the time zone of whoever planned them.
   const days = event('days', { allDay: true, startDay, endDay, startsAt: 0, endsAt: 0 });
   expect(eventCountdown(days, noon)).toMatch(countdown);
 });
 
-test('a series is one row until it is unfolded; what was moved on its own stands apart', () => {
+test('a series is one row until it is unfolded, and an event moved on its own keeps its own row', () => {
   const ofSeries = { seriesId: 's' };
   const agenda = [
     event('a', ofSeries),
@@ -66,7 +66,7 @@ test('a series is one row until it is unfolded; what was moved on its own stands
   expect(rows(['s'])).toEqual(['a0!', 'alone0', 'b0', 'moved0', 'c0']);
 });
 
-test('answers are counted, and silence is no answer', () => {
+test("answers to an event are counted, missing ones aren't", () => {
   const attendees = [
     { userId: 'ann', rsvp: 'yes' },
     { userId: 'me', rsvp: 'maybe' },

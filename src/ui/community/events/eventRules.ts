@@ -1,11 +1,11 @@
-// What a community's calendar shows of its events.
+// How a community's events are listed and described.
 
 import type { CommunityEvent, Rsvp } from '../../../vocabulary/community/communities';
 import { canJoinEvent } from '../../../vocabulary/community/eventCalls';
 import { type CalendarDay, dayKey, dayNumberFromCalendarDay } from '../../../vocabulary/dates/calendar';
 import { calendarDayLabel, relativeRemaining, relativeUntil } from '../../../vocabulary/dates/timeLabels';
 
-/** "pending" without an answer. */
+/** 'pending' stands for a missing answer. */
 type RsvpAnswer = Rsvp | 'pending';
 
 export const RSVP_CHOICES: readonly { readonly value: Rsvp; readonly label: string }[] = [
@@ -35,7 +35,7 @@ function phaseWithin<T>(now: T, start: T, end: T): EventPhase {
   return now >= start ? 'running' : 'upcoming';
 }
 
-/** A meeting that runs over isn't over for as long as others can still join those who are in its call. */
+/** A meeting that runs over counts as running while others can still join its call. */
 export function eventPhase(event: CommunityEvent, now: number): EventPhase {
   const days = wholeDaysOf(event);
   if (days) return phaseWithin(dayKey(now), days.startDay, days.endDay);
@@ -66,17 +66,17 @@ export function eventCountdown(event: CommunityEvent, now: number): string {
 
 export interface AgendaRow {
   readonly event: CommunityEvent;
-  /** How many further events of its series the row stands for. */
+  /** How many more events of its series the row stands for. */
   readonly hidden: number;
-  /** The first row of a series that the person has opened out. */
+  /** The first row of a series that the person has unfolded. */
   readonly unfolded: boolean;
 }
 
-/** An event that was moved on its own stands apart from its series. */
+/** An event that was moved on its own is listed apart from its series. */
 const foldingSeries = ({ seriesId, detached }: CommunityEvent): string | undefined =>
   detached ? undefined : seriesId;
 
-/** One row a series, unless it is among the unfolded ones. */
+/** One row for each series, except for the unfolded ones. */
 export function foldAgenda(
   events: readonly CommunityEvent[],
   unfoldedSeries: ReadonlySet<string>,

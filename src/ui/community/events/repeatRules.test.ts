@@ -20,7 +20,7 @@ test.each([
   [{ ...repeat, freq: 'monthly' }, undefined],
   [{ ...repeat, daysOfWeek: 0 }, undefined],
   [undefined, undefined],
-])('the rule %j reads %s', (rule, label) => {
+])('the repeat rule %j reads %s', (rule, label) => {
   expect(repeatRuleLabel(rule)).toBe(label);
 });
 
@@ -34,7 +34,7 @@ const event: CommunityEvent = {
   repeat,
 };
 
-test('a rule is edited only where it is understood whole', () => {
+test('a repeat rule can be edited only if all of it is understood', () => {
   expect(repeatDayOptions(0)[0]).toMatchObject({ weekday: 0, bit: 1 });
   expect(repeatDayOptions().at(-1)).toMatchObject({ weekday: 0, bit: 1 });
   const spoilt = [

@@ -1,4 +1,4 @@
-// How a series of events repeats, in words.
+// Describes how a series of events repeats.
 
 import type { CommunityEvent, EventRepeat } from '../../../vocabulary/community/communities';
 import {
@@ -9,7 +9,7 @@ import {
 } from '../../../vocabulary/dates/calendar';
 import { weekdayLabels } from '../../../vocabulary/dates/timeLabels';
 
-/** As a server sends it: a newer one may know more ways to repeat. */
+/** A rule as sent by the server, whose version may know more ways to repeat. */
 type AnyRepeat = Partial<Omit<EventRepeat, 'freq'>> & { readonly freq: string };
 
 interface RepeatDay {
@@ -34,7 +34,7 @@ const repeatDayLabels = (days: WeekdayMask, firstWeekday?: number): readonly str
 
 const isKnown = (freq: string): boolean => freq === 'weekly' || freq === 'every-n-weeks';
 
-/** Nothing for a rule that this version can't put in words. */
+/** Undefined for a rule that this version can't describe. */
 export function repeatRuleLabel(rule: AnyRepeat | undefined, firstWeekday?: number): string | undefined {
   if (!rule || !isKnown(rule.freq)) return undefined;
   const days = repeatDayLabels(rule.daysOfWeek ?? 0, firstWeekday).join(', ');

@@ -9,7 +9,7 @@ interface EventJoin extends Pick<EventApi, 'joiningEvents'> {
   readonly join: (communityId: string, eventId: string) => void;
 }
 
-/** Joins the calls of events, and says why when that fails. */
+/** Joins the call of an event, and gives `onNotice` the reason if that fails. */
 export function useEventJoin(
   { joinCommunityEvent, joiningEvents }: JoinApi,
   onNotice: (text: string) => void,

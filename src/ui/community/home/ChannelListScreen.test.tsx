@@ -110,7 +110,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test('the home lists channels in their order and says what is new in each', async () => {
+test('channels are listed in their order, each with its unread count', async () => {
   const phone = await open();
   phone.deliver(listed(), { type: 'voice-state', channelId: 'corner', participantIds: ['ann', 'x'] });
   await expect.element(button('news, 2 mentions')).toBeVisible();
@@ -137,8 +137,8 @@ test('the home lists channels in their order and says what is new in each', asyn
   await expect.element(page.getByText('Approvals')).not.toBeInTheDocument();
 });
 
-test('with text at twice its size every row shows its whole name beside what it tells', async () => {
-  // Half the width of a phone, less the communities at its side.
+test('with text at twice its size, every row shows its whole name beside its count', async () => {
+  // Instead of larger text: half the width of a phone, less the rail of communities.
   const phone = await openPhone((gateway) => (
     <div style={{ display: 'flex', width: 136 }}>
       <Home gateway={gateway} />
@@ -153,7 +153,7 @@ test('with text at twice its size every row shows its whole name beside what it 
   }
 });
 
-test('a voice call is joined only after a word on who hears one, and only by those who may', async () => {
+test('joining a voice call is confirmed first, and offered only to those with the right', async () => {
   const phone = await open({ connectedVoiceChannelId: 'office' });
   phone.deliver(
     listed(),
@@ -176,7 +176,7 @@ test('a voice call is joined only after a word on who hears one, and only by tho
   expect(events.onJoinVoice).toHaveBeenCalledTimes(2);
 });
 
-test('events that don’t come are asked for again, then given up until somebody tries', async () => {
+test('events that fail to load are requested again, then only when the person retries', async () => {
   const phone = await open();
   phone.deliver(listed());
   await expect.element(button('Events')).toBeVisible();
@@ -196,7 +196,7 @@ test('events that don’t come are asked for again, then given up until somebody
   await expect.element(page.getByText('Nothing scheduled yet.')).toBeVisible();
 });
 
-test('an event that is over leaves the home without a word from anybody', async () => {
+test('an event disappears from the count when it ends, without a message from the server', async () => {
   vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] });
   const phone = await open();
   const members = { type: 'community-roster', communityId: 'c', members: [] };
@@ -206,7 +206,7 @@ test('an event that is over leaves the home without a word from anybody', async 
   await expect.element(button('Events')).toBeVisible();
 });
 
-test('an event asked for shows at once, though its series was folded', async () => {
+test('the event that the sheet was opened for is shown, though its series was folded', async () => {
   const phone = await open({ focusEventId: 's4' });
   const series = Array.from({ length: 6 }, (_, i) => event(`s${i}`, (i + 1) * 24 * HOUR, { seriesId: 's' }));
   phone.deliver(listed(), planned(...series));
@@ -219,7 +219,7 @@ test('an event asked for shows at once, though its series was folded', async () 
   await expect.element(page.getByText('That event is no longer on the calendar.')).toBeVisible();
 });
 
-test('the whole of what an event says can be read, and long ones don’t push away the one asked for', async () => {
+test('long descriptions open in full, and don’t push the event asked for out of view', async () => {
   const phone = await open({ focusEventId: 'e5' });
   const description = `${'Bring boots and something warm. '.repeat(18)}Meet at gate 7.`;
   const title = `${'Regatta of the northern harbours '.repeat(3)}(juniors)`;
@@ -237,7 +237,7 @@ test('the whole of what an event says can be read, and long ones don’t push aw
   await expect.poll(isCut).toBe(false);
 });
 
-test('an event is answered and its call joined, and a join that fails says why', async () => {
+test('an event can be answered and its call joined, and a failed join says why', async () => {
   const phone = await open();
   const live = event('live', -60_000, { live: true, attendees: [{ userId: 'me', rsvp: 'yes' }] });
   phone.deliver(listed(), planned(live));
@@ -256,7 +256,7 @@ test('an event is answered and its call joined, and a join that fails says why',
     .toEqual([['Lost the connection while joining — press Join again']]);
 });
 
-test('on a narrow screen no answer to an event breaks within a word', async () => {
+test("on a narrow screen, the answers to an event don't break within a word", async () => {
   await page.viewport(206, 457);
   onTestFinished(() => page.viewport(414, 896));
   const phone = await open();

@@ -26,28 +26,28 @@ import { voiceNames } from './voiceLines';
 
 export interface ChannelListScreenProps extends Pick<MuteControlInput, 'gateway'> {
   readonly community: Community;
-  /** By channel. */
+  /** Unread messages by channel id. */
   readonly channelUnread: ReadonlyMap<string, number>;
   readonly channelMentionUnread: ReadonlyMap<string, number>;
-  /** Who is in the call of each voice channel. */
+  /** User ids in the call of each voice channel, by channel id. */
   readonly voiceStates: ReadonlyMap<string, readonly string[]>;
-  /** Null while not known. */
+  /** Null until the server has sent them. */
   readonly perms: MyPerms | null;
-  /** The voice channel of the call that this device is in. */
+  /** The voice channel whose call this device is in. */
   readonly connectedVoiceChannelId?: string | null;
-  /** A call rings out or runs. */
+  /** This device is in a call or ringing somebody. */
   readonly callBusy?: boolean;
   readonly requestRoster: (communityId: string) => void;
   readonly rosters: ReadonlyMap<string, ReadonlyMap<string, CommunityMember>>;
   readonly onOpenChannel: (channel: Channel) => void;
-  /** Joins the channel's call, or returns to it; absent where the app can make no calls. */
+  /** Joins the channel's call or returns to it; absent if the app can't make calls. */
   readonly onJoinVoice?: (channel: Channel) => void;
   /** Absent until the server has sent them. */
   readonly events?: readonly CommunityEvent[];
   readonly requestEvents: (communityId: string) => void;
   readonly onOpenEvents: () => void;
   readonly onOpenMyTime?: () => void;
-  /** What waits for this person's decision. */
+  /** Requests that wait for this person's decision. */
   readonly approvals?: { readonly items: readonly unknown[] };
   readonly onOpenApprovals?: () => void;
 }
@@ -55,7 +55,7 @@ export interface ChannelListScreenProps extends Pick<MuteControlInput, 'gateway'
 const NO_SERIES: ReadonlySet<string> = new Set();
 const NOBODY: readonly string[] = [];
 
-/** A community's home: its calendar, its channels and who is talking. */
+/** A community's home: its events, its channels and who is in their calls. */
 export function ChannelListScreen(props: ChannelListScreenProps) {
   const { community, rosters, requestRoster, events, requestEvents, voiceStates } = props;
   const { id, name, channels } = community;
@@ -139,7 +139,7 @@ export function ChannelListScreen(props: ChannelListScreenProps) {
   );
 }
 
-/** Working time exists only in companies, and its inbox only for those who may decide. */
+/** Working time exists only in companies; its approvals are shown only to those who may decide. */
 function CompanyRows({ community, perms, approvals, onOpenMyTime, onOpenApprovals }: ChannelListScreenProps) {
   if (!isCompanyCommunity(community.kind)) return null;
   const mask = resolveMask(perms);

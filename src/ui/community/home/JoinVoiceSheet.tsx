@@ -9,16 +9,16 @@ import { voiceBusyLine, voiceTalkingLine } from './voiceLines';
 
 interface JoinVoiceSheetProps {
   readonly channelName: string;
-  /** Who is in the call, as far as their names are known, and how many more there are. */
+  /** Who is in the call: known names, and the number of all others. */
   readonly names: readonly string[];
   readonly unnamed: number;
-  /** Another call runs. */
+  /** The device is in another call. */
   readonly busy: boolean;
   readonly onJoin: () => void;
   readonly onClose: () => void;
 }
 
-/** Asks before a microphone goes live among people. */
+/** Asks before the microphone goes live in a voice channel. */
 export function JoinVoiceSheet({ channelName, names, unnamed, busy, onJoin, onClose }: JoinVoiceSheetProps) {
   const title = busy ? 'You’re already in a call' : `Join the voice call in ${channelName}?`;
   const line = busy

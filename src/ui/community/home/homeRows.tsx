@@ -41,7 +41,7 @@ export function TextChannelRow({ channel, unread, mentions, onPress }: TextChann
 
 interface VoiceChannelRowProps {
   readonly channel: Channel;
-  /** How many talk there. */
+  /** Number of people in the channel's call. */
   readonly inCall: number;
   /** This device is in the channel's call. */
   readonly connected: boolean;
@@ -59,19 +59,19 @@ export function VoiceChannelRow({ channel, inCall, connected, canJoin, onPress }
 }
 
 interface HomeRowProps {
-  /** By which the keyboard finds back to the row. */
+  /** Lets the list give the focus back to this row after a channel is closed. */
   readonly id?: string;
   readonly icon: IconName;
   readonly label: string;
-  /** What a screen reader says, where that is more than what is drawn. */
+  /** For screen readers, if the row shows more than its label says. */
   readonly spoken?: string;
-  /** Something new is there. */
+  /** Highlights a row that has something new. */
   readonly bright?: boolean;
   readonly highlighted?: boolean;
   readonly disabled?: boolean;
   readonly testID?: string;
   readonly onPress: () => void;
-  /** Stands at the end. */
+  /** Drawn at the row's end. */
   readonly children?: ReactNode;
 }
 
@@ -126,7 +126,7 @@ const styles = createStyles({
     alignItems: 'center',
     columnGap: space.sm,
   },
-  // Where large text leaves less room, what stands at the end goes below.
+  // With large text, the children wrap below the label.
   label: { flex: 1, minWidth: 72, textAlign: 'left', color: colors.textDim, fontSize: typeScale.title },
   labelBright: { color: colors.text, fontWeight: '600' },
   note: { color: colors.textFaint, fontSize: typeScale.meta },

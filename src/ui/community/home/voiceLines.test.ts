@@ -9,11 +9,11 @@ test.each([
   [['Ann', 'Ben'], 0, 'Ann and Ben are in the call.'],
   [['Ann'], 2, 'Ann and 2 others are in the call.'],
   [['Ann', 'Ben', 'Cat'], 0, 'Ann, Ben and 1 other are in the call.'],
-])('%j and %i more: %s', (names, unnamed, line) => {
+])('a call with %j and %i unnamed others reads: %s', (names, unnamed, line) => {
   expect(voiceTalkingLine(names, unnamed)).toBe(line);
 });
 
-test('whoever is missing from the roster is only counted', () => {
+test('people missing from the roster are counted without a name', () => {
   const roster = new Map([['ann', { displayName: 'Ann' }]]);
   expect(voiceNames(['x', 'ann'], roster)).toEqual({ names: ['Ann'], unnamed: 1 });
   expect(voiceNames(['ann'], undefined)).toEqual({ names: [], unnamed: 1 });

@@ -1,9 +1,9 @@
-// Who is in a voice call, in words.
+// Describes who is in a voice call.
 import { plural } from '../../../vocabulary/plural';
 
 const NAMED = 2;
 
-/** `unnamed`: those whose names are not known here. */
+/** `unnamed`: how many others are in the call whose names aren't known. */
 export function voiceTalkingLine(names: readonly string[], unnamed = 0): string {
   const total = names.length + unnamed;
   if (total === 0) return 'Nobody is in the call yet.';

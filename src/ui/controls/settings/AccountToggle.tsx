@@ -6,17 +6,17 @@ export const ACCOUNT_PATIENCE_MS = 8000;
 export const NOT_THERE_YET = 'This change hasn’t reached the server yet.';
 
 interface AccountToggleProps extends Omit<SettingsToggleProps, 'busy' | 'hint'> {
-  /** One that says how it stands gives way to what there is to say of a change. */
+  /** A function describes the current state; its text is left out while there is something to say about a change. */
   hint?: string | ((isOn: boolean) => string);
-  /** False while there is no connection, of a switch that lets somebody in: nobody gets in hours later. */
+  /** False while offline, for a switch that gives others access: that must not happen hours later. */
   canTurnOn?: boolean;
-  /** What was chosen here, as long as the server isn't known to have heard it. */
+  /** The value chosen here, until the server has confirmed it. */
   chosen: boolean | undefined;
 }
 
 /**
- * A switch that the server keeps for the account. It shows what was chosen, and says so when that doesn't arrive in time;
- * another press takes it back.
+ * A switch for a setting that the server stores. It shows the chosen value at once, says so if the change doesn't
+ * arrive in time, and can be turned back meanwhile.
  */
 export function AccountToggle(props: AccountToggleProps) {
   const { value, hint = '', canTurnOn = true, chosen = value, disabled = false, ...toggle } = props;

@@ -9,11 +9,11 @@ interface SettingsActionProps {
   label: string;
   hint?: string;
   hintLines?: number;
-  /** Which of them is in the person's own words. */
+  /** Which of the two texts was written by the person, and so may be in any language. */
   written?: 'label' | 'hint' | undefined;
   tone?: 'danger' | 'plain' | 'accent';
   busy?: boolean;
-  /** Marks a row that leads to another page. */
+  /** Shows an arrow, for a row that opens a page. */
   chevron?: boolean;
   trailing?: ReactNode;
   expanded?: boolean;

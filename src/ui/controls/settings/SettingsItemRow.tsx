@@ -10,9 +10,9 @@ interface ItemRowAction {
   label: string;
   onPress: () => void;
   tone?: 'danger';
-  /** It is being done. */
+  /** The action is running. */
   busy?: boolean;
-  /** Without one the row's title follows the label, so that it is heard which row is meant. */
+  /** If absent, screen readers hear the label and the row's title, so that the row is known. */
   accessibilityLabel?: string;
   expanded?: boolean;
 }
@@ -20,7 +20,7 @@ interface ItemRowAction {
 interface SettingsItemRowProps {
   lead?: ReactNode;
   title: string;
-  /** Shows the whole title, where it is a sentence rather than a name. */
+  /** Doesn't cut the title off, for a sentence instead of a name. */
   wholeTitle?: boolean;
   badge?: ReactNode;
   sub?: string;
@@ -75,7 +75,7 @@ export function SettingsItemRow({
 const styles = createStyles({
   item: { minHeight: 56 },
   itemTitle: { flexDirection: 'row', alignItems: 'center', gap: space.sm },
-  // Gives way long before the badge beside it does.
+  // The name is cut off long before the badge beside it.
   itemName: { flexShrink: 10_000 },
   itemAction: { color: colors.accentText, fontSize: typeScale.bodyLg, fontWeight: '600' },
   itemActionPressed: { opacity: 0.6 },

@@ -11,11 +11,11 @@ export interface SettingsToggleProps {
   value: boolean;
   onChange: (value: boolean) => void;
   disabled?: boolean;
-  /** A change is under way, and has to end before the next. */
+  /** A change is under way; presses are ignored until it ends. */
   busy?: boolean;
-  /** A change is under way, and can be taken back. */
+  /** A change is under way, but the switch can be turned back. */
   onItsWay?: boolean;
-  /** Belongs to the row above it. */
+  /** Indented, as a detail of the row above. */
   nested?: boolean;
   accessibilityLabel?: string;
   testID?: string;
@@ -58,7 +58,7 @@ export function SettingsToggle({
     >
       <RowText label={label} hint={hint} hintId={hintId} color={disabled ? colors.textFaint : colors.text} />
       {onItsWay && <ActivityIndicator size="small" color={colors.textFaint} />}
-      {/* Shows the value only, and is switched off so that the keyboard passes it by. */}
+      {/* Only shows the value: the row itself is the switch. Disabled, so that the keyboard skips it. */}
       <View aria-hidden style={styles.untouchable}>
         <Switch
           disabled

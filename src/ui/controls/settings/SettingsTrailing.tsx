@@ -4,12 +4,12 @@ import { colors, typeScale } from '../../theme';
 
 interface SettingsTrailingProps {
   readonly color?: string;
-  /** A screen reader says it as soon as it is there. */
+  /** Screen readers read the text out as soon as it appears. */
   readonly spoken?: boolean;
   readonly children: string | undefined;
 }
 
-/** A few words at the end of an action's row. */
+/** A short text at the end of a `SettingsAction`. */
 export const SettingsTrailing = ({
   color = colors.textFaint,
   spoken = false,

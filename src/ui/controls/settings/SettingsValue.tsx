@@ -9,7 +9,7 @@ interface SettingsValueProps {
   label: string;
   hint?: string;
   value: string;
-  /** Shows the value as a chip. */
+  /** Shows the value as a chip in this tone. */
   valueTone?: ChipTone;
   onLongPress?: () => void;
   testID?: string;
@@ -54,10 +54,10 @@ export function SettingsValue({ label, hint, value, valueTone, onLongPress, test
 const styles = createStyles({
   whole: { flexDirection: 'column', alignItems: 'stretch', justifyContent: 'center', gap: 2 },
   line: { flexDirection: 'row', alignItems: 'center', gap: space.lg },
-  // A chip says how something stands, and goes below a long label rather than be cut.
+  // A chip wraps below a long label instead of being cut off.
   wrapping: { flexWrap: 'wrap', rowGap: space.xs },
   chipRoom: { flexGrow: 1, flexShrink: 1, maxWidth: '100%', alignItems: 'flex-end' },
-  // What the label leaves, and enough for a short word in any case.
+  // The width left by the label, but always enough for a short word.
   valueRoom: { flexGrow: 1000, flexShrink: 1, flexBasis: 0, minWidth: 64, alignItems: 'flex-end' },
   value: { color: colors.textFaint, fontSize: typeScale.body },
 });

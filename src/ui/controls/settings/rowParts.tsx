@@ -1,4 +1,4 @@
-// What the rows of the settings have in common.
+// Text and styles shared by all rows of the settings.
 import { View } from 'react-native';
 import { createStyles } from '../../createStyles';
 import { Text, WrittenText } from '../../Text';
@@ -10,7 +10,7 @@ interface RowTextProps {
   hintLines?: number;
   hintId?: string;
   color?: string;
-  /** Which of them is in the person's own words. */
+  /** Which of the two texts was written by the person, and so may be in any language. */
   written?: 'label' | 'hint' | undefined;
 }
 
@@ -38,15 +38,15 @@ export const rowStyles = createStyles({
     paddingHorizontal: space.lg,
     paddingVertical: 11,
     minHeight: touch.min,
-    // The card would cut the frame of the focus.
+    // Drawn inside the row, because the card would cut off an outline around it.
     outlineOffset: -2,
   },
   pressed: { backgroundColor: colors.bgInput },
   rowText: { flexGrow: 1, flexShrink: 1, minWidth: 0, gap: 2 },
   label: { color: colors.text, fontSize: typeScale.title },
-  // Begins where the lines around it do.
+  // Starts at the left edge even in a right-to-left script.
   written: { textAlign: 'left' },
   hint: { color: colors.textFaint, fontSize: typeScale.meta, lineHeight: 16 },
-  // As wide as the row allows, without asking for more room than the label does.
+  // Fills the row without making it wider than the label needs.
   rowHint: { width: 0, minWidth: '100%' },
 });

@@ -1,4 +1,5 @@
-// What AI tools bring into a conversation: drafts of the person's own one, and the request of a friend's.
+// Cards that AI tools bring into a conversation: drafts from the person's own AI, and a friend's AI asking for
+// permission to write.
 import { type ReactNode, useEffect, useState } from 'react';
 import { ScrollView, useWindowDimensions, View } from 'react-native';
 import { answerTo } from '../../../gateway/ai/lateAnswers';
@@ -28,9 +29,9 @@ import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
 
 const OUTCOME_SHOWN_MS = 6000;
-/** Of the window's height. */
+/** Maximum height of a stack of cards, as a share of the window's. */
 const MAX_FRACTION = 0.4;
-/** A long draft shows no more of itself at first, so that the next card is in sight. */
+/** Lines of a draft shown at first, so that the next card stays visible. */
 const DRAFT_LINES = 6;
 const BODY_LINE = 20;
 
@@ -40,7 +41,7 @@ function isSameConversation(a: ConversationTarget, b: ConversationTarget): boole
   return b.kind === 'channel' && a.channelId === b.channelId;
 }
 
-/** What became of the conversation's last draft, for as long as that is news. */
+/** The result of the conversation's last draft, while it is recent. */
 function freshNotice({ aiDraftNotice: notice }: AiApi, target: ConversationTarget): AiDraftNotice | null {
   if (!notice || !aiDraftNoticeFresh(notice, systemClock.now())) return null;
   return isSameConversation(notice.target, target) ? notice : null;
@@ -51,7 +52,7 @@ interface AiDraftBannerProps {
   readonly target: ConversationTarget;
 }
 
-/** The drafts that wait in a conversation, where the server knows of such; nothing while there are none. */
+/** The AI drafts that wait in a conversation; nothing if there are none or the server doesn't support them. */
 export function AiDraftBanner({ gateway, target }: AiDraftBannerProps) {
   const ai = useGatewayValue(gateway, (g) => (g.features.aiSettings === true ? g.ai : undefined));
   const isOnline = useGatewayValue(gateway, (g) => g.authed);
@@ -85,7 +86,7 @@ interface AiDraftCardsProps extends Omit<OpenDraftsProps, 'target'> {
   readonly drafts: readonly AiDraft[];
 }
 
-/** A draft stays until the server's next list lacks it. */
+/** A draft is shown until it is missing from the server's next list. */
 function AiDraftCards({ gateway, ai, isOnline, drafts }: AiDraftCardsProps) {
   if (drafts.length === 0) return null;
   return (
@@ -110,12 +111,12 @@ function AiDraftCards({ gateway, ai, isOnline, drafts }: AiDraftCardsProps) {
 }
 
 interface UnderWayProps {
-  /** What is being done. */
+  /** What is being done, as a sentence. */
   readonly children: string;
   readonly isOnline: boolean;
 }
 
-/** Says in place of the question that it was answered, and whether that has to wait. */
+/** Replaces the buttons once the person has answered, and says if the answer waits for the connection. */
 const UnderWay = ({ children, isOnline }: UnderWayProps) => (
   <Text role="status" style={styles.dim}>
     {isOnline ? children : `${children} ${HAPPENS_ONCE_ONLINE}`}
@@ -124,14 +125,14 @@ const UnderWay = ({ children, isOnline }: UnderWayProps) => (
 
 interface AiDraftCardProps extends Pick<AiDraftBannerProps, 'gateway'> {
   readonly draft: AiDraft;
-  /** Why the server refused to send it. */
+  /** Set if the server refused to send the draft. */
   readonly result: AiDraftResult | undefined;
   readonly isOnline: boolean;
   readonly onSend: () => void;
   readonly onDiscard: () => void;
 }
 
-/** It goes out in the person's name, so only what they could read whole can be sent. */
+/** A draft is sent in the person's name, so it can be sent only after all of it could be read. */
 function AiDraftCard(props: AiDraftCardProps) {
   const { gateway, draft, result, isOnline, onSend, onDiscard } = props;
   const answer = useGatewayValue(gateway, (g) => answerTo(g.unheard, draft.id));
@@ -178,14 +179,14 @@ function AiDraftCard(props: AiDraftCardProps) {
 
 interface AiRequestCardProps {
   readonly name: string;
-  /** How many messages wait for the answer, and when they are deleted without one. */
+  /** `held` messages wait for the answer. Without one, they are deleted at `dropsAt`. */
   readonly held?: number;
   readonly dropsAt?: number;
-  /** Whether the person may also let the AI see when they are online. */
+  /** Offers to let the AI see also when the person is online. */
   readonly presenceChoice?: boolean;
-  /** Without a connection nobody is let in. */
+  /** An AI can't be allowed while offline. */
   readonly isOnline: boolean;
-  /** What the person has last decided, as long as the server doesn't show it. */
+  /** The person's last decision, until the server's list shows it. */
   readonly allowed?: boolean | undefined;
   readonly onAllow: (seePresence?: boolean) => void;
   readonly onDeny: () => void;
@@ -248,7 +249,7 @@ interface PartProps {
   readonly children: ReactNode;
 }
 
-/** Scrolls rather than take the room of the conversation beneath, or push the field out of a low window. */
+/** Scrolls when it gets high, to leave room for the messages and the text field in a low window. */
 function Stack({ testID, children }: PartProps) {
   const { height } = useWindowDimensions();
   return (
@@ -293,7 +294,7 @@ const styles = createStyles({
   body: { color: colors.text, fontSize: typeScale.bodyLg, lineHeight: BODY_LINE },
   dim: { color: colors.textDim, fontSize: typeScale.meta, lineHeight: 17 },
   refusal: { color: colors.dangerText, fontSize: typeScale.bodyLg },
-  // The row brings its own margins, which the card has already.
+  // Cancels the row's own margins, since the card has some already.
   toggle: { marginHorizontal: -space.md },
   buttons: { flexDirection: 'row', justifyContent: 'flex-end', gap: space.sm },
 });

@@ -13,7 +13,7 @@ interface BlockedGroupNoticeProps {
 
 const { title, body, leave, stay } = BLOCKED_GROUP_NOTICE;
 
-/** Stands above the messages of a group with somebody the person has blocked. */
+/** Shown above the messages of a group that has a member whom the person blocked. */
 export const BlockedGroupNotice = ({ onLeave, onStay }: BlockedGroupNoticeProps) => (
   <View role="region" aria-label={title} style={styles.card}>
     <View style={styles.head}>

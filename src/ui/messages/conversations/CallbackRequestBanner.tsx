@@ -9,16 +9,16 @@ import { colors, iconSize, radius, space, touch, typeScale } from '../../theme';
 
 interface CallbackRequestBannerProps {
   readonly name: string;
-  /** When they asked. */
+  /** When the friend asked. */
   readonly at: number;
-  /** A call is running already. */
+  /** Another call is running. */
   readonly callBusy: boolean;
-  /** Absent where the app can make no calls. */
+  /** Absent if the app can't make calls. */
   readonly onCallBack?: () => void;
   readonly onDismiss: () => void;
 }
 
-/** A friend who got no answer asks to be called back. */
+/** Shown when a friend whose call wasn't answered asks to be called back. */
 export function CallbackRequestBanner(props: CallbackRequestBannerProps) {
   const { name, at, callBusy, onCallBack, onDismiss } = props;
   const title = `${name} wants you to call them back`;

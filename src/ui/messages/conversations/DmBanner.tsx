@@ -17,7 +17,7 @@ interface DmBannerProps {
   readonly onCallBack?: () => void;
 }
 
-/** What a friend, or an AI, waits for: a call back, a permission, a draft to be sent. */
+/** What waits for an answer in a direct conversation: a request to call back, an AI's request to write, AI drafts. */
 export function DmBanner({ gateway, friend, callBusy, onCallBack }: DmBannerProps) {
   const { userId, displayName: name } = friend;
   const callback = useGatewayValue(gateway, (g) =>
@@ -72,5 +72,5 @@ export function DmBanner({ gateway, friend, callBusy, onCallBack }: DmBannerProp
   );
 }
 
-// Together they leave a third of the screen to the conversation and its field.
+// Leaves at least a third of the screen to the messages and the text field.
 const styles = createStyles({ ai: { flexShrink: 1, minHeight: 0, maxHeight: '65%' } });

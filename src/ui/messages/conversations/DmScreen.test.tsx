@@ -82,7 +82,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test('two people talk: what is written arrives, is read, and says so', async () => {
+test('messages in a direct conversation are sent, received and marked as read', async () => {
   const phone = await open();
   await expect.poll(() => phone.take('dm-history-req')).toEqual([{ withUserId: 'ann' }]);
   phone.deliver(history([]));
@@ -108,7 +108,7 @@ test('two people talk: what is written arrives, is read, and says so', async () 
   await expect.poll(() => phone.take('dm-read').at(-1)).toEqual({ withUserId: 'ann', upToTs: 200 });
 });
 
-test('a friend who was asked to call back isn’t asked again when the conversation is opened anew', async () => {
+test('a request to call back stays sent when the conversation is opened again', async () => {
   const phone = await open();
   const call = {
     id: 'c',
@@ -127,7 +127,7 @@ test('a friend who was asked to call back isn’t asked again when the conversat
   await expect.element(button('Asked them to call you back')).toBeDisabled();
 });
 
-test('the friend’s face stands under the last message they read, unless the line at the end says so', async () => {
+test('the friend’s picture marks the last message they read, unless the line at the end says so', async () => {
   const phone = await open();
   const seen = page.getByRole('img', { name: 'Seen by Ann' });
   const mine = [message('1', 1, 'me', 'One'), message('2', 2, 'me', 'Two')];
@@ -147,7 +147,7 @@ test('the friend’s face stands under the last message they read, unless the li
   await expect.element(seen).toBeVisible();
 });
 
-test('another friend takes the place of the first, with a history and calls of their own', async () => {
+test('switching to another friend shows their own history and calls', async () => {
   const phone = await open();
   phone.deliver(history([message('1', 1, 'ann', 'From Ann')]));
   await expect.element(page.getByText('From Ann')).toBeVisible();
@@ -161,7 +161,7 @@ test('another friend takes the place of the first, with a history and calls of t
   expect(events.onCall).toHaveBeenCalledWith(expect.objectContaining({ userId: 'ben' }));
 });
 
-test('a friend asks to be called back, and their AI to write: each is answered on its own', async () => {
+test("a request to call back and an AI's request to write are answered separately", async () => {
   const phone = await open();
   phone.deliver(
     { type: 'callback-requests', requests: [{ fromUserId: 'ann', at: Date.now() }] },
@@ -191,7 +191,7 @@ test('a friend asks to be called back, and their AI to write: each is answered o
   await expect.element(button('Allow AI messages from Ann')).toBeDisabled();
 });
 
-test('a server that can do less offers less', async () => {
+test("AI requests and drafts are hidden if the server doesn't support them", async () => {
   const phone = await open({}, {});
   phone.deliver(
     history([message('1', 1, 'ann', 'Hi')]),
@@ -208,7 +208,7 @@ test('a server that can do less offers less', async () => {
   expect(page.getByText(/AI/).elements()).toEqual([]);
 });
 
-test('the own AI’s draft goes out when told to, and its outcome is news for a moment', async () => {
+test("a draft of one's own AI is sent on request, and its result is shown for a moment", async () => {
   const phone = await open();
   const draft = { id: 'd', target: { kind: 'dm', userId: 'ann' }, tokenName: 'Desk', body: 'A draft' };
   const elsewhere = { ...draft, id: 'e', target: { kind: 'group', groupId: 'ann' }, body: 'For a group' };
@@ -231,7 +231,7 @@ test('the own AI’s draft goes out when told to, and its outcome is news for a 
   await expect.element(outcome).not.toBeInTheDocument();
 });
 
-test('a long draft is sent only after all of it could be read, and leaves the next one near', async () => {
+test('a long draft can be sent only after all of it could be read, and keeps the next one visible', async () => {
   const phone = await open();
   const draft = { id: 'd', target: { kind: 'dm', userId: 'ann' }, tokenName: 'Desk' };
   const lines = Array.from({ length: 31 }, (_, i) => `Line ${i + 1}`);
@@ -259,7 +259,7 @@ test('a long draft is sent only after all of it could be read, and leaves the ne
   expect(phone.take('ai-draft-send')).toEqual([{ draftId: 'd' }]);
 });
 
-test('a draft that was answered without a connection says what will happen, also after a look elsewhere', async () => {
+test('a draft answered offline says what will happen, also when the conversation is opened again', async () => {
   const phone = await open();
   const draft = { id: 'd', target: { kind: 'dm', userId: 'ann' }, tokenName: 'Desk', body: 'A draft' };
   phone.deliver({ type: 'ai-drafts', drafts: [draft] });
@@ -276,7 +276,7 @@ test('a draft that was answered without a connection says what will happen, also
   await expect.element(button('Send the draft from Desk')).toBeEnabled();
 });
 
-test('however much one’s own AI and a friend’s have to say, there is room to write in a low window', async () => {
+test('in a low window, AI drafts and requests leave room to write', async () => {
   await page.viewport(412, 480);
   onTestFinished(() => page.viewport(414, 896));
   const phone = await open();
@@ -299,7 +299,7 @@ test('however much one’s own AI and a friend’s have to say, there is room to
   expect(bottomOf(page.getByRole('textbox'))).toBeLessThan(bottomOf(page.getByTestId('window')));
 });
 
-test('a muted conversation is marked until its time is over', async () => {
+test('a muted conversation is marked until the mute ends', async () => {
   await open();
   await userEvent.click(button('More for Ann'));
   await userEvent.click(page.getByText('Mute notifications'));

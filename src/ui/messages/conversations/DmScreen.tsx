@@ -12,7 +12,7 @@ import { type DmSurroundings, dmConversation } from './dmConversation';
 import { useMuteControl } from './muteControls';
 import { PresenceSubtitle } from './PresenceSubtitle';
 
-/** The way from here to the friend's secret chat. */
+/** The button that opens the friend's secret chat. */
 interface SecretEntry {
   readonly started: boolean;
   readonly onOpen: () => void;
@@ -22,11 +22,10 @@ export interface DmScreenProps extends DmSurroundings {
   readonly onBack: () => void;
   readonly onOpenProfile: (profile: ProfileTarget) => void;
   readonly presenceLive: boolean;
-  /** Absent while secret chats can't be used here. */
+  /** Absent if secret chats can't be used on this device. */
   readonly secret?: SecretEntry;
 }
 
-/** The conversation with one friend. */
 export const DmScreen = (props: DmScreenProps) => <OpenDm key={props.friend.userId} {...props} />;
 
 function OpenDm(props: DmScreenProps) {

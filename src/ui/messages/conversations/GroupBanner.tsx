@@ -21,11 +21,11 @@ interface GroupBannerProps {
   readonly group: Group;
   readonly selfUserId: string;
   readonly gateway: MobileGateway;
-  /** The person has left the group. */
+  /** Called when the person has left the group. */
   readonly onLeft: () => void;
 }
 
-/** What there is to know of a group before one writes there. */
+/** Notices above a group's messages: blocked members, AIs that may post, AI drafts. */
 export function GroupBanner({ group, selfUserId, gateway, onLeft }: GroupBannerProps) {
   const { id, ownerId, aiPosts } = group;
   const { blockedHere, stay } = useBlockNotice(gateway, group);
@@ -51,10 +51,10 @@ export function GroupBanner({ group, selfUserId, gateway, onLeft }: GroupBannerP
   );
 }
 
-/** The members whom the person blocked and has not yet said to stay beside. */
+/** The blocked members with whom the person hasn't chosen to stay yet. */
 function useBlockNotice(gateway: MobileGateway, { id, members }: Group) {
   const blockedIds = useGatewayValue(gateway, (g) => g.people.blockedIds);
-  /** Null until the stored ones are read: before that everybody would look new. */
+  /** Null until the stored acknowledgements are read; before that, every blocked member would look new. */
   const [acks, setAcks] = useState<BlockNoticeAcks | null>(null);
   useEffect(() => {
     let left = false;

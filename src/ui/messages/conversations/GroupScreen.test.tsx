@@ -26,7 +26,7 @@ function Group({ gateway, id }: { gateway: MobileGateway; id: string }) {
   );
 }
 
-/** Each test has a group of its own, since what was acknowledged is kept for good. */
+/** Needs another group id in each test: acknowledgements of blocked members are stored for good. */
 async function open(id: string, more: object = {}, features?: ServerFeatures) {
   const phone = await openPhone((gateway) => <Group gateway={gateway} id={id} />, features);
   const setGroup = (change: object) =>
@@ -43,7 +43,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test('somebody blocked is pointed out once, and the group can be left for it', async () => {
+test('a blocked member is pointed out once, with the choice to leave the group', async () => {
   const phone = await open(`crew${Date.now()}`);
   const block = (...userIds: string[]) =>
     phone.deliver({
@@ -67,7 +67,7 @@ test('somebody blocked is pointed out once, and the group can be left for it', a
   expect(events.onBack).toHaveBeenCalledTimes(1);
 });
 
-test('the owner decides about members’ AIs, the others are told', async () => {
+test("a group's owner decides whether members’ AIs may post, and the others are told", async () => {
   const phone = await open('g', { aiPosts: true });
   const line = page.getByText('Members’ AIs may post here, with an AI tag.');
   await expect.element(button('More for Ann & Ben')).toBeVisible();
@@ -88,7 +88,7 @@ test('the owner decides about members’ AIs, the others are told', async () => 
   await expect.element(page.getByText(/^Allow members/)).not.toBeInTheDocument();
 });
 
-test('a group talks under its members’ names, and its call can be joined', async () => {
+test("a group's messages show their senders' names, and its call can be joined", async () => {
   const phone = await open('g');
   await expect.poll(() => phone.take('group-history-req')).toEqual([{ groupId: 'g' }]);
   const message = (id: string, fromUserId: string, body: string) => ({

@@ -18,9 +18,9 @@ import { useMuteControl } from './muteControls';
 
 interface GroupScreenProps extends GroupSurroundings {
   readonly onBack: () => void;
-  /** Starts the group's call, or joins the one that runs; absent where the app can make no calls. */
+  /** Starts the group's call or joins the running one; absent if the app can't make calls. */
   readonly onJoinCall?: (group: Group) => void;
-  /** A call runs already. */
+  /** Another call is running. */
   readonly callBusy?: boolean;
 }
 
@@ -64,7 +64,7 @@ function OpenGroup(props: GroupScreenProps) {
   );
 }
 
-/** The owner decides whether members' AIs may post. */
+/** The menu row with which a group's owner decides whether members' AIs may post. */
 function useAiPostsRows(
   gateway: MobileGateway,
   { id, ownerId, aiPosts = false }: Group,

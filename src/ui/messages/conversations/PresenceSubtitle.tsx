@@ -9,17 +9,17 @@ import { colors, typeScale } from '../../theme';
 
 const TICK_MS = 60_000;
 
-/** Whether the line changes by the mere passing of time. */
+/** Whether the text changes with time alone, such as "last seen" or an expiring status. */
 const ages = ({ status, lastSeen, customStatus }: Friend, now: number): boolean =>
   activeCustomStatus(customStatus, now)?.expiresAt != null || (status === 'offline' && lastSeen !== null);
 
 interface PresenceSubtitleProps {
   readonly friend: Friend;
-  /** False while the connection is gone, and with it what people do now. */
+  /** False while the connection is gone, which makes all presence unknown. */
   readonly live: boolean;
 }
 
-/** What a friend is doing, under their name in the header of a conversation. */
+/** A friend's presence and status, below their name in the header of a conversation. */
 export function PresenceSubtitle({ friend, live }: PresenceSubtitleProps) {
   const now = systemClock.now();
   const [, drawAgain] = useReducer((n: number) => n + 1, 0);

@@ -89,7 +89,7 @@ const kinds: Record<string, (gateway: MobileGateway) => Conversation> = {
   },
 };
 
-/** All that the conversation holds, by the way to it. */
+/** All values of a conversation and of its parts, by their path. */
 function contentOf(conversation: Conversation): Map<string, unknown> {
   const found = new Map<string, unknown>();
   for (const [part, held] of Object.entries(conversation)) {
@@ -101,7 +101,7 @@ function contentOf(conversation: Conversation): Map<string, unknown> {
 }
 
 test.each(Object.entries(kinds))(
-  'a %s conversation holds the very same values while things happen elsewhere',
+  'a %s conversation returns identical values while only other conversations change',
   async (_, open) => {
     const { phone, signIn, deliver } = await startTestPhone();
     await signIn();
@@ -112,7 +112,7 @@ test.each(Object.entries(kinds))(
     deliver(
       { type: 'dm-typing', fromUserId: 'ben', isTyping: true },
       { type: 'presence', userId: 'ben', status: 'away' },
-      // The whole list comes anew with each change among the friends.
+      // The server sends the whole list of friends again when one of them changes.
       account[0]!,
     );
     const after = contentOf(conversation);
@@ -120,7 +120,7 @@ test.each(Object.entries(kinds))(
   },
 );
 
-test('a message that comes before the history does not pass for it', async () => {
+test("a message that arrives before the history doesn't mark the history as loaded", async () => {
   const { phone, signIn, deliver } = await startTestPhone();
   await signIn();
   deliver(account[0]!, { type: 'dm', message: message({ toUserId: 'me' }) });

@@ -19,19 +19,19 @@ import { hasFailed, hasUnsentAfter } from '../../thread/list/unsentRows';
 import type { AuthorOf } from '../../thread/threadAuthors';
 import { textCapOf } from './textCap';
 
-/** What the conversation's screen was given. */
+/** What the conversation's screen gets as props, which may change while it is open. */
 export interface DmSurroundings {
   readonly friend: Friend;
   readonly selfUserId: string;
   readonly gateway: MobileGateway;
-  /** Absent when this device can't send files. */
+  /** Absent if this device can't send files. */
   readonly files?: FileTransfers;
   readonly media?: ConversationMedia;
   readonly drafts?: DraftStore;
   readonly onForward?: MessageOperations['forward'];
-  /** Absent where the app can make no calls. */
+  /** Absent if the app can't make calls. */
   readonly onCall?: (friend: Friend) => void;
-  /** A call rings out or runs. */
+  /** This device is in a call or ringing somebody. */
   readonly callBusy?: boolean;
 }
 
@@ -39,7 +39,7 @@ const NO_CALLS: readonly CallEvent[] = [];
 const NOBODY: readonly string[] = [];
 const NO_IDS: ReadonlySet<string> = new Set();
 
-/** The conversation with one friend. */
+/** The direct conversation with a friend, which the thread's screen shows. */
 export function dmConversation(given: Readable<DmSurroundings>): Conversation {
   const { selfUserId, gateway, friend, media, drafts } = given.get();
   const { userId } = friend;

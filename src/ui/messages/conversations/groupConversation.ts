@@ -9,7 +9,7 @@ import type { Conversation, ConversationMedia, MessageOperations } from '../../t
 import { roomPeople } from './roomPeople';
 import { textCapOf } from './textCap';
 
-/** What the conversation's screen was given. */
+/** What the conversation's screen gets as props, which may change while it is open. */
 export interface GroupSurroundings {
   readonly group: Group;
   readonly selfUserId: string;

@@ -35,7 +35,7 @@ const acme = {
   channelIds: ['day', 'none'],
 } as const;
 
-test('a community is muted with its channels, and gets all of them back', async () => {
+test('a community can be muted and unmuted together with its channels', async () => {
   const day = muteUntil(24 * HOUR);
   mute('day', day);
   await render(<MuteBell {...acme} />);
@@ -53,7 +53,7 @@ test('a community is muted with its channels, and gets all of them back', async 
   await press('Unmute community and all channels');
   expect(['c', 'day', 'none'].map(mutedUntilOf)).toEqual([0, 0, 0]);
 
-  // The tick of last time is gone.
+  // "Also mute all channels" is no longer ticked.
   await bell('Mute notifications for Acme').click();
   await press('Until I turn it back on');
   expect(['c', 'day', 'none'].map(mutedUntilOf)).toEqual([MUTE_FOREVER, 0, 0]);
@@ -62,7 +62,7 @@ test('a community is muted with its channels, and gets all of them back', async 
   await expect.element(page.getByTestId('mute-unmute-all')).not.toBeInTheDocument();
 });
 
-test('a phone on its side has the last choice within reach, too', async () => {
+test('on a phone held sideways, the last choice of the mute sheet can be reached', async () => {
   await page.viewport(740, 360);
   onTestFinished(() => page.viewport(414, 896));
   await render(<MuteBell {...acme} />);
@@ -83,7 +83,7 @@ function Menu(target: MuteControlInput) {
   );
 }
 
-test('the menu follows the mute to its end, however far away that is', async () => {
+test('the menu shows the end of a mute, even one longer than a timer can run', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
   const { container } = await render(<Menu gateway={gateway} convoId="ann" title="Ann" />);
   mute('ann', muteUntil(40 * 24 * HOUR));

@@ -1,4 +1,4 @@
-// The ways to silence a conversation or a community from its own screen.
+// Muting a conversation or a community from its own screen.
 import { type ReactNode, useEffect, useReducer, useState } from 'react';
 import {
   channelsToMute,
@@ -19,7 +19,7 @@ type MuteGateway = Pick<MobileGateway, 'subscribe'> & {
   readonly conversations: Pick<MobileGateway['conversations'], 'mutes' | 'mute'>;
 };
 
-/** Whether the conversation is muted; draws again the moment that its mute ends. */
+/** Whether the conversation is muted. Renders again when the mute ends. */
 function useMuted(gateway: MuteGateway, convoId: string): boolean {
   const { subscribe } = gateway;
   const until = useStore({ get: () => gateway.conversations.mutes.get(convoId) ?? 0, subscribe });
@@ -27,7 +27,7 @@ function useMuted(gateway: MuteGateway, convoId: string): boolean {
   useEffect(() => {
     if (!isMuteActive(until) || until >= MUTE_FOREVER) return;
     let cancel: Cancel = () => {};
-    // A timer can't be as long as a mute, so it may have to run several times.
+    // A mute can last longer than a single timer, so a new one is set for what is left.
     const arm = () => {
       const left = until - systemClock.now();
       if (left > 0) cancel = systemClock.setTimer(left, arm);
@@ -42,19 +42,19 @@ function useMuted(gateway: MuteGateway, convoId: string): boolean {
 export interface MuteControlInput {
   readonly gateway: MuteGateway;
   readonly convoId: string;
-  /** How the sheet calls what is muted. */
+  /** The name of the conversation or community, for the sheet. */
   readonly title: string;
   readonly scope?: MuteScope;
-  /** The text channels, which may be muted along with their community. */
+  /** The community's text channels, which can be muted along with it. */
   readonly channelIds?: readonly string[];
 }
 
 interface MuteControl {
   readonly muted: boolean;
   readonly open: () => void;
-  /** The way in from a thread's menu. */
+  /** Opens the sheet from a thread's menu. */
   readonly menuRow: ThreadMenuRow;
-  /** To be drawn beside the screen's content. */
+  /** Has to be rendered beside the screen's content. */
   readonly sheet: ReactNode;
 }
 
@@ -68,7 +68,7 @@ export function useMuteControl({
   channelIds = NO_CHANNELS,
 }: MuteControlInput): MuteControl {
   const muted = useMuted(gateway, convoId);
-  // The sheet of one conversation must not go on over the next.
+  // The conversation that the sheet was opened for: it must not stay open when the screen changes to another one.
   const [openFor, setOpenFor] = useState<string | null>(null);
   const open = () => setOpenFor(convoId);
   const untilOf = (id: string) => gateway.conversations.mutes.get(id) ?? 0;
@@ -107,7 +107,7 @@ export function useMuteControl({
   };
 }
 
-/** The bell of a community. */
+/** The button with which a community is muted. */
 export function MuteBell(input: MuteControlInput) {
   const { muted, open, sheet } = useMuteControl(input);
   return (

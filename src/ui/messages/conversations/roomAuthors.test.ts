@@ -16,7 +16,7 @@ const ann = member('ann', 'Ann');
 const bot: CommunityBot = { botId: 'poll', name: 'Pollster', permissions: 1 };
 const people = { members: [ann, member('me', 'Myself'), member('blank', '')], bots: [bot], selfUserId: 'me' };
 
-test('senders are people, bots, or what is left of them', () => {
+test('senders have the names of people and bots, and a substitute once they are gone', () => {
   const { senderAuthor, resolveAuthor, typingNames } = roomAuthors(people);
   expect(senderAuthor('ann')).toMatchObject({
     name: 'Ann',
@@ -39,7 +39,7 @@ test('senders are people, bots, or what is left of them', () => {
   expect(namesBut('ann', 'gone')).toEqual(['Pollster (bot)']);
 });
 
-test('the others and the bots can be mentioned, and a number tells namesakes apart', () => {
+test('other members and bots can be mentioned, and people of the same name show their number', () => {
   const ben = member('ben', 'Ben', { discriminator: '0002' });
   const members = [...people.members, ben, member('ben2', 'ben'), member('bad', 'Ann')];
   const found = mentionCandidates({ ...people, members }, new Set(['bad']));
@@ -52,7 +52,7 @@ test('the others and the bots can be mentioned, and a number tells namesakes apa
   ]);
 });
 
-test('a face is a name and a picture, not a presence', () => {
+test("a change of presence alone doesn't count as a change of faces", () => {
   expect(sameFaces([ann], [{ ...ann, status: 'away', lastSeen: 5 }])).toBe(true);
   expect(sameFaces([ann], [{ ...ann, displayName: 'Anna' }])).toBe(false);
   expect(sameFaces([ann], [{ ...ann, avatarUrl: 'https://x.example/a' }])).toBe(false);

@@ -1,4 +1,4 @@
-// Who is who in a group or a channel.
+// Names and pictures of the people and bots in a group or channel.
 import type { CommunityBot } from '../../../vocabulary/community/communities';
 import { senderTag, unresolvedAuthor } from '../../../vocabulary/people/names';
 import type { GroupMember } from '../../../vocabulary/people/people';
@@ -12,11 +12,11 @@ interface RoomPeople {
 }
 
 export interface RoomAuthors {
-  /** As a message shows its sender, with picture and profile. */
+  /** For the sender of a message, with picture and profile. */
   readonly senderAuthor: (userId: string, fromKind?: 'bot') => ThreadAuthor;
-  /** As texts name somebody. */
+  /** For names within a text, where the person is called "You". */
   readonly resolveAuthor: (userId: string, fromKind?: 'bot') => ThreadAuthor;
-  /** By typing key, as the frames give it; who is blocked types unseen. */
+  /** `typing` is keyed as in the frames. Blocked people are left out. */
   readonly typingNames: (
     typing: ReadonlyMap<string, boolean>,
     blockedIds: ReadonlySet<string>,
@@ -58,7 +58,7 @@ export function roomAuthors({ members, bots, selfUserId }: RoomPeople): RoomAuth
   };
 }
 
-/** Whom a message can mention: the others, but for those who are blocked, then the bots that hear it. */
+/** Who can be mentioned: other members who aren't blocked, then the bots that hear the conversation. */
 export function mentionCandidates(
   { members, bots, selfUserId }: RoomPeople,
   blockedIds: ReadonlySet<string>,
@@ -89,7 +89,7 @@ export function mentionCandidates(
 
 const FACE = ['userId', 'displayName', 'discriminator', 'avatarUrl', 'avatarAccent'] as const;
 
-/** Whether the same people show with the same names and pictures, whatever else is new of them. */
+/** Whether both lists show the same people with the same names and pictures; presence and the like may differ. */
 export const sameFaces = (a: readonly GroupMember[], b: readonly GroupMember[]): boolean =>
   a === b ||
   (a.length === b.length &&

@@ -7,14 +7,14 @@ import type { GroupMember, ProfileTarget } from '../../../vocabulary/people/peop
 import type { ConversationPeople } from '../../thread/conversation';
 import { mentionCandidates, type RoomAuthors, roomAuthors, sameFaces } from './roomAuthors';
 
-/** Where a group or a channel learns of its people; each answers with the value of the moment. */
+/** Sources of the people in a group or channel. Each function returns the current value. */
 interface Room {
   readonly selfUserId: string;
   readonly gateway: MobileGateway;
   readonly chat: Chat;
   members(): readonly GroupMember[];
   bots?(): readonly CommunityBot[] | undefined;
-  /** Those of the bots that a message here can mention. */
+  /** The bots that can be mentioned here. */
   hearingBots?(): readonly CommunityBot[] | undefined;
   openProfile(profile: ProfileTarget): void;
 }
@@ -22,7 +22,9 @@ interface Room {
 const NO_BOTS: readonly CommunityBot[] = [];
 const NOBODY: readonly never[] = [];
 
-/** The people of a group or channel as its thread shows them. Who comes online there draws no message again. */
+/**
+ * The people of a group or channel, as its thread shows them. A change of presence doesn't render any message again.
+ */
 export function roomPeople(room: Room) {
   const { selfUserId, chat } = room;
   const { history } = chat;
@@ -57,7 +59,7 @@ export function roomPeople(room: Room) {
     get resolveAuthor() {
       return authors().resolveAuthor;
     },
-    // The profile opens with what is known of the person by then.
+    // A message keeps its sender as they were when it was rendered; the profile gets the current member.
     openProfile: (profile) =>
       room.openProfile(members().find(({ userId }) => userId === profile.userId) ?? profile),
     get blockedIds() {

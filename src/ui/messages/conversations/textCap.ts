@@ -1,6 +1,6 @@
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { MAX_LONG_TEXT_LEN, MAX_TEXT_LEN } from '../../../vocabulary/limits';
 
-/** The longest text that the server takes as one message. */
+/** Most characters that the server accepts in one message. */
 export const textCapOf = ({ features }: MobileGateway): number =>
   features.longMessages === true ? MAX_LONG_TEXT_LEN : MAX_TEXT_LEN;

@@ -13,17 +13,17 @@ import { conversationRowKey, type ConversationRow as Row } from './conversationL
 
 const PICTURE = 44;
 
-/** What a row can do; the same object from one drawing to the next. */
+/** What the rows can do. Has to be the same object at each rendering, or all memoised rows render again. */
 export interface ConversationRowActions {
   readonly open: (row: Row) => void;
   readonly openProfile: (profile: ProfileTarget) => void;
-  /** Joins the call that runs there. */
+  /** Joins the conversation's running call. */
   readonly join?: (row: Row) => void;
 }
 
 interface ConversationRowProps {
   readonly row: Row;
-  /** The midnight that began today. */
+  /** The last midnight. */
   readonly today: number;
   readonly presenceLive: boolean;
   readonly muted: boolean;

@@ -55,7 +55,7 @@ async function setUp(extra: Partial<MessagesScreenProps> = {}) {
   return { ...device, log, redraw: (more: Partial<MessagesScreenProps>) => screen.rerender(draw(more)) };
 }
 
-test('an empty list loads for eight seconds, and for no longer than the server takes', async () => {
+test('an empty list shows as loading for at most eight seconds', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const { deliver, log } = await setUp();
   await expect.element(page.getByText('Loading your conversations…')).toBeVisible();
@@ -70,7 +70,7 @@ test('an empty list loads for eight seconds, and for no longer than the server t
   await expect.element(button('Add a friend')).not.toBeInTheDocument();
 });
 
-test('a row opens its own kind of conversation, its picture the profile, its chip the call', async () => {
+test('a row opens its conversation, its picture the profile, and its call button the call', async () => {
   const open = vi.fn();
   const secret = { threads: [{ id: 'ann', lastActivityTs: 2, unread: 3 }], byPeer: new Map(), open };
   const { deliver, log, redraw } = await setUp({ secret });
@@ -100,7 +100,7 @@ test('a row opens its own kind of conversation, its picture the profile, its chi
   await expect.element(button('Join the call in Ben')).toBeDisabled();
 });
 
-test('a new message goes to a friend who is not blocked, those online first while that is known', async () => {
+test("a new message is offered to friends who aren't blocked, those online first while presence is known", async () => {
   const { deliver, sockets, clock, log } = await setUp();
   const cat = friend('cat', 'Cat');
   deliver(friendList([ann, cat, ben], [cat]), noConversations);
@@ -111,12 +111,12 @@ test('a new message goes to a friend who is not blocked, those online first whil
       .elements()
       .map((element) => element.textContent);
   await expect.poll(offered).toEqual(['BBenOnline', 'AAnnAway']);
-  // Waits until the sheet takes presses.
+  // Waits until the newly opened sheet accepts presses.
   await button('Message Ben').hover();
   sockets.last().drop();
   await clock.advance(3000);
   await expect.poll(offered).toEqual(['AAnn', 'BBen']);
-  // It has just come to where Ann was.
+  // Ben's row has just moved to where Ann's was, so an early press is refused.
   await button('Message Ben').click({ force: true });
   expect(log).not.toHaveBeenCalled();
   await button('Message Ben').click();

@@ -32,23 +32,23 @@ const LIST_TIMEOUT_MS = 8000;
 export interface MessagesScreenProps {
   readonly selfUserId: string | null;
   readonly gateway: MobileGateway;
-  /** Only while secret chats are on. */
+  /** Absent while secret chats are off. */
   readonly secret?: SecretConversations & { open(userId: string): void };
-  /** A call is running, so that no other can be joined. */
+  /** A call is running, so no other can be joined. */
   readonly callBusy?: boolean;
-  /** Absent while the server offers no search. */
+  /** Absent if the server has no search. */
   readonly onOpenSearch?: () => void;
   readonly onOpenDm: (friend: Friend) => void;
   readonly onOpenGroup: (group: Group) => void;
   readonly onOpenProfile: (profile: ProfileTarget) => void;
-  /** Absent where the app can make no calls, as is `onJoinGroup`. */
+  /** Absent, like `onJoinGroup`, if the app can't make calls. */
   readonly onJoin?: (friend: Friend, roomId: string) => void;
   readonly onJoinGroup?: (group: Group) => void;
-  /** Leads to the Friends tab. */
+  /** Opens the Friends tab. */
   readonly onFindFriends: () => void;
 }
 
-/** Every direct, group and secret conversation, the most active first. */
+/** All direct, group and secret conversations: first those with a running call, then by latest activity. */
 export function MessagesScreen(props: MessagesScreenProps) {
   const { selfUserId, gateway, secret, callBusy = false, onOpenSearch, onOpenDm, onFindFriends } = props;
   const rows = useConversationRows(gateway, selfUserId, secret);
@@ -109,7 +109,7 @@ export function MessagesScreen(props: MessagesScreenProps) {
   );
 }
 
-/** The shell may hand over new functions with each drawing; the rows must not be drawn again for that. */
+/** The shell may pass new functions at each rendering; the same object here keeps the rows from rendering again. */
 function useRowActions(props: MessagesScreenProps): ConversationRowActions {
   const latest = useLatest(props);
   const canJoin = props.onJoin !== undefined;
@@ -188,7 +188,7 @@ function ChooseFriend({ gateway, ...sheet }: ChooseFriendProps) {
 
 const styles = createStyles({
   screen: { flex: 1, backgroundColor: colors.bg },
-  // The last row can be scrolled clear of the button.
+  // Lets the last row scroll clear of the button for a new message.
   list: { paddingBottom: 84 },
   empty: {
     flex: 1,

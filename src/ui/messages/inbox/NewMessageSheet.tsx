@@ -15,15 +15,15 @@ import { colors, radius, space, typeScale } from '../../theme';
 
 interface NewMessageSheetProps {
   readonly friends: readonly Friend[];
-  /** Presence is known, so it is shown and orders the list. */
+  /** Whether presence is known; if so, it is shown and sorts the list. */
   readonly presenceLive: boolean;
   readonly onPick: (friend: Friend) => void;
-  /** Leads to the Friends tab. */
+  /** Opens the Friends tab. */
   readonly onFindFriends: () => void;
   readonly onClose: () => void;
 }
 
-/** Who to write to. It closes before anything that it leads to opens. */
+/** Chooses a friend to write to. The sheet closes before it opens anything else. */
 export function NewMessageSheet({
   friends,
   presenceLive,
@@ -128,7 +128,7 @@ const styles = createStyles({
     paddingHorizontal: space.sm,
     paddingVertical: space.sm,
     borderRadius: radius.sm,
-    // The scroller would cut the frame of the focus.
+    // Drawn inside the row, because the scroller would cut off an outline around it.
     outlineOffset: -2,
   },
   rowHeld: { backgroundColor: colors.bgElevated },

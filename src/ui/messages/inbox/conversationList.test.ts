@@ -54,7 +54,7 @@ const nothing: ConversationListInput = {
 
 const opened = (body: string, fromUserId = 'ann') => ({ body, fromUserId, secretRow: { state: 'ok' } });
 
-test('a call is found in the list, also with a friend who never wrote', () => {
+test('a running call is listed, also with a friend who never wrote', () => {
   const missed = (ts: number): CallEvent => ({
     ...{ id: `${ts}`, ts, callerId: 'ann', calleeId: 'me' },
     ...{ outcome: 'missed', kind: 'voice', durationSec: 0 },
@@ -75,7 +75,7 @@ test('a call is found in the list, also with a friend who never wrote', () => {
   ]);
 });
 
-test('calls lead, then the latest activity, then what is unread, and names order the rest', () => {
+test('running calls come first, then the latest activity, then unread conversations, then names', () => {
   const rows = buildConversationList({
     ...nothing,
     friends: ['ann', 'ben', 'cat', 'dan', 'eve'].map((id) => friend(id)),
@@ -107,7 +107,7 @@ test('calls lead, then the latest activity, then what is unread, and names order
   expect(rows[1]?.live).toEqual({ roomId: 'r', participants: 2 });
 });
 
-test('a secret conversation previews the newest message that opened and says something', () => {
+test('the preview of a secret conversation is its newest message that could be decrypted and has text', () => {
   const preview = (...messages: readonly { body: string; fromUserId: string; secretRow: object }[]) =>
     buildConversationList({
       ...nothing,
@@ -125,7 +125,7 @@ test('a secret conversation previews the newest message that opened and says som
   expect(preview(sealed, control)).toBe('Secret message');
 });
 
-test('a text that may have been taken back does not show', () => {
+test('no preview is shown for a text that may have been deleted', () => {
   const rows = buildConversationList({
     ...nothing,
     friends: [friend('ann')],
@@ -139,7 +139,7 @@ test('a text that may have been taken back does not show', () => {
   ]);
 });
 
-test('a blocked person’s words do not show in a group, whether loaded or told by the server', () => {
+test("the preview hides a blocked person’s message in a group, whether loaded or from the server's list", () => {
   const groups = { ...noGroups, all: new Map([['g', group('g', 'Boat')]]) };
   const input = { ...nothing, groups, blockedIds: new Set(['ben']) };
   const previews = [
@@ -149,7 +149,7 @@ test('a blocked person’s words do not show in a group, whether loaded or told 
   expect(previews).toEqual(['Blocked message', 'Blocked message']);
 });
 
-test('a new message makes one row anew, and no change makes nothing', () => {
+test('a new message rebuilds one row only, and without a change the list stays the same object', () => {
   const build = conversationListBuilder();
   const input = {
     ...nothing,

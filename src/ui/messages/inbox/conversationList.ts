@@ -1,4 +1,4 @@
-// The rows of the Messages list: the server's list together with what this device holds itself.
+// The rows of the Messages list, made from the server's list and from what this device has loaded.
 import type { DmCallState } from '../../../calls/callInvites';
 import { compareText } from '../../../platform/locale';
 import { type CallEvent, callRowView } from '../../../vocabulary/callRows';
@@ -7,7 +7,7 @@ import { dmRowPreview, groupRowPreview, previewLine } from '../../../vocabulary/
 import { groupLabel } from '../../../vocabulary/people/names';
 import type { ConversationSummary, Friend, Group } from '../../../vocabulary/people/people';
 
-/** A secret message without a text to show. */
+/** Preview of a secret message that has no text to show. */
 const SECRET_PREVIEW = 'Secret message';
 
 interface SecretMessage {
@@ -17,19 +17,19 @@ interface SecretMessage {
 }
 
 export interface SecretConversations {
-  /** Each by the other person's id, newest activity first. */
+  /** By the other person's id, latest activity first. */
   readonly threads: readonly {
     readonly id: string;
     readonly lastActivityTs: number;
     readonly unread: number;
   }[];
-  /** What is loaded of them, oldest message first. */
+  /** The loaded messages, oldest first, by the other person's id. */
   readonly byPeer: ReadonlyMap<string, { readonly messages: readonly SecretMessage[] }>;
 }
 
-/** All conversations of a kind, by their ids. */
+/** All conversations of one kind, by id. */
 interface Chats {
-  /** Absent where only the server's list knows it; null where no text may be shown. */
+  /** No entry: use the preview from the server's list. Null: no text may be shown. */
   readonly newest: ReadonlyMap<string, ChatMessage | null>;
   readonly unread: ReadonlyMap<string, number>;
   readonly mentionUnread: ReadonlyMap<string, number>;
@@ -40,14 +40,14 @@ export interface ConversationListInput {
   readonly friends: readonly Friend[];
   readonly dms: Chats;
   readonly dmCalls: ReadonlyMap<string, DmCallState>;
-  /** What calls there were with each friend, oldest first. */
+  /** Past calls with each friend, oldest first. */
   readonly callEvents: ReadonlyMap<string, readonly CallEvent[]>;
   readonly groups: Chats & {
     readonly all: ReadonlyMap<string, Group>;
-    /** Who is in the group's call. */
+    /** User ids in each group's call. */
     readonly calls: ReadonlyMap<string, readonly string[]>;
   };
-  /** In the server's order; null until its first list has arrived. */
+  /** The server's list; null until it first arrives. */
   readonly summaries: readonly ConversationSummary[] | null;
   readonly blockedIds: ReadonlySet<string>;
   /** Absent while secret chats are off. */
@@ -58,7 +58,7 @@ interface RowBase {
   /** The friend's user id or the group's id. */
   readonly id: string;
   readonly title: string;
-  /** The last activity; 0 when no time is known. */
+  /** Time of the last activity; 0 if unknown. */
   readonly lastTs: number;
   readonly preview: string;
   readonly unread: number;
@@ -83,7 +83,7 @@ interface SecretRow extends RowBase {
   readonly live: null;
 }
 
-/** A friend may have a direct and a secret conversation: only kind and id together name a row. */
+/** A friend may have both a direct and a secret conversation, so only `kind` and `id` together identify a row. */
 export type ConversationRow = DmRow | GroupRow | SecretRow;
 
 export const conversationRowKey = ({ kind, id }: ConversationRow): string => `${kind}:${id}`;
@@ -116,14 +116,14 @@ const sameItems = (a: readonly unknown[], b: readonly unknown[]): boolean =>
   a.length === b.length && a.every((item, i) => Object.is(item, b[i]));
 
 interface Made {
-  /** Everything the row was made from. */
+  /** All values that the row was made from. */
   readonly sources: readonly unknown[];
   readonly row: ConversationRow;
 }
 
 /**
- * Gives a function that builds the list time after time. A row whose sources stayed the same is the very
- * same object again, so that a new message costs, and draws, one row.
+ * Returns a function that builds the list again and again. A row whose sources are unchanged stays the same object, so
+ * that a new message builds and renders only one row.
  */
 export function conversationListBuilder(): (input: ConversationListInput) => readonly ConversationRow[] {
   let made: ReadonlyMap<string, Made> = new Map();
@@ -150,7 +150,7 @@ export function conversationListBuilder(): (input: ConversationListInput) => rea
       const writtenAt = Math.max(summary?.lastActivityTs ?? 0, newest?.ts ?? 0);
       const calledAt = lastCall?.ts ?? 0;
       const preview = () =>
-        // The server's time is that of the call where nobody has written.
+        // If nobody has written since, the server's time of the last activity is that of the call.
         lastCall && calledAt >= writtenAt
           ? callRowView(lastCall, selfId).label
           : dmRowPreview(listOf(newest), selfId, unread, textOf(summary, newest), true);
@@ -232,6 +232,6 @@ export function conversationListBuilder(): (input: ConversationListInput) => rea
   };
 }
 
-/** The list for one look at it. */
+/** Builds the list once, without reusing rows. */
 export const buildConversationList = (input: ConversationListInput): readonly ConversationRow[] =>
   conversationListBuilder()(input);

@@ -3,7 +3,7 @@ import type { MobileGateway } from '../../../phone/mobileGateway';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { type ConversationRow, conversationListBuilder, type SecretConversations } from './conversationList';
 
-/** The rows of the Messages list, the very same ones until something in them changes. */
+/** The rows of the Messages list. The same array until something in them changes. */
 export function useConversationRows(
   gateway: MobileGateway,
   selfUserId: string | null,

@@ -13,7 +13,7 @@ import { type HitGroup, searchSnippet } from './searchRows';
 
 const ICONS: Record<HitGroup['kind'], IconName> = { dm: 'chat', group: 'friends', channel: 'hash' };
 
-/** The conversation above its hits. */
+/** The name of a conversation, above its hits. */
 export const SearchHeadRow = memo(function SearchHeadRow({ group }: { readonly group: HitGroup }) {
   return (
     <View style={styles.head}>
@@ -28,11 +28,11 @@ export const SearchHeadRow = memo(function SearchHeadRow({ group }: { readonly g
 interface SearchHitRowProps {
   readonly group: HitGroup;
   readonly hit: SearchHit;
-  /** Null for somebody whom the person has blocked: neither their name nor their words show. */
+  /** Null for a blocked person, whose name and words are hidden. */
   readonly author: string | null;
-  /** What was searched for. */
+  /** The query that the hits belong to. */
   readonly settled: string;
-  /** The midnight that began today. */
+  /** The last midnight. */
   readonly today: number;
   readonly onOpen: (hit: SearchHit, tag: string) => void;
 }

@@ -5,7 +5,7 @@ import { render } from 'vitest-browser-react';
 import { startTestPhone } from '../../../phone/doubles/phone';
 import { SearchScreen } from './SearchScreen';
 
-test('the first search goes out at once, later ones when the typing pauses', async () => {
+test('the first search is sent at once, later ones when the person pauses typing', async () => {
   const { phone, sockets, clock, signIn, deliver } = await startTestPhone();
   await signIn();
   const cleo = { userId: 'cleo', displayName: 'Cleo', discriminator: '0001', status: 'online' };

@@ -33,11 +33,11 @@ interface SearchScreenProps {
   readonly selfUserId: string | null;
   readonly initialQuery?: string;
   readonly onBack: () => void;
-  /** Opens the conversation, which then shows the message by itself. */
+  /** Opens the conversation, which then scrolls to the message. */
   readonly onOpenHit: (tag: NotificationTag) => void;
 }
 
-/** Searches all messages that the person can read; the server does the searching. */
+/** Searches all messages that the person can read. The server does the searching. */
 export function SearchScreen({ gateway, selfUserId, initialQuery, onBack, onOpenHit }: SearchScreenProps) {
   const { draft, setDraft, searchNow, search } = useSearch(gateway, initialQuery);
   const { status, results, truncated, query: settled } = search;
@@ -96,7 +96,7 @@ export function SearchScreen({ gateway, selfUserId, initialQuery, onBack, onOpen
   );
 }
 
-/** Sends what is typed to the server: a first search at once, later ones when the typing pauses. */
+/** Searches while the person types: the first time at once, later when they pause. */
 function useSearch(gateway: MobileGateway, initialQuery: string | undefined) {
   const search = useGatewayValue(gateway, (g) => g.search);
   const { status, query } = search;

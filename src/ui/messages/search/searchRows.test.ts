@@ -38,7 +38,7 @@ const hit = (ref: ConversationRef, fromId = 'ann', more: Partial<FoundMessage> =
   ...more,
 });
 
-test('hits stand under their conversations, named as well as they are known', () => {
+test('hits are grouped by conversation, and unknown names get a substitute', () => {
   const inHarbour = { communityId: 'c' };
   const groups = groupSearchHits(
     [
@@ -80,16 +80,16 @@ test.each([
   [`${a(60)}boat${a(130)}`, 'BOAT', [`…${a(48)}`, 'boat', `${a(120)}…`]],
   [a(200), 'boat', [a(160), '', '']],
   ['1+1 (one)?', '1 (', ['1+', '1 (', 'one)?']],
-  // Letters whose small form is longer, and emoji where the text is cut.
+  // Letters that get longer in lower case, and emoji where the text is cut.
   ['İİİ boat', 'boat', ['İİİ ', 'boat', '']],
   [`😀${a(47)}boat${a(119)}😀`, 'boat', [`😀${a(47)}`, 'boat', `${a(119)}…`]],
   [`${a(159)}😀`, 'boat', [a(159), '', '']],
-])('the snippet of %j around %j', (body, query, expected) => {
+])('the snippet of %j for the query %j', (body, query, expected) => {
   const { before, match, after } = searchSnippet(body, query);
   expect([before, match, after]).toEqual(expected);
 });
 
-test('the line above the hits says what can be done, or what is missing', () => {
+test('the line above the hits says what to do or what is missing', () => {
   const done = { draft: 'boat', status: 'done', results: [], truncated: false, settled: 'boat' } as const;
   const found = [hit('dm:ann')];
   const notes = [

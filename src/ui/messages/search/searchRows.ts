@@ -1,5 +1,4 @@
-// What the search screen shows of its hits: their conversations, authors and surroundings, and the line
-// above them.
+// What the search screen shows: hits by conversation, their senders and snippets, and the line above them.
 import { chatTag } from '../../../account/notices/notificationTags';
 import type { SearchHit, SearchState } from '../../../gateway/chats/searchSync';
 import { type ChatPlace, refOf } from '../../../vocabulary/chat/places';
@@ -22,7 +21,7 @@ interface Named {
   readonly displayName: string;
 }
 
-/** Where the names of people and conversations come from. */
+/** Sources for the names of people and conversations. */
 export interface SearchNames {
   /** Empty while nobody is signed in. */
   readonly selfId: string;
@@ -30,16 +29,16 @@ export interface SearchNames {
   readonly groups: ReadonlyMap<string, Pick<Group, 'name' | 'members'>>;
   readonly communities: ReadonlyMap<string, Pick<Community, 'name' | 'channels'>>;
   readonly communityRosters: ReadonlyMap<string, ReadonlyMap<string, Named>>;
-  /** Whose messages are hidden. */
+  /** User ids of blocked people, whose messages are hidden. */
   readonly blockedIds: ReadonlySet<string>;
 }
 
-/** The hits of one conversation, in the order in which they came. */
+/** The hits of one conversation, in the server's order. */
 export interface HitGroup {
   readonly key: string;
   readonly kind: ChatPlace['kind'];
   readonly label: string;
-  /** What opens the conversation; null when it can't be opened. */
+  /** Opens the conversation, as a notification's tag does; null if it can't be opened. */
   readonly tag: string | null;
   readonly hits: readonly SearchHit[];
 }
@@ -51,7 +50,7 @@ export type SearchRow =
 const friendName = (names: SearchNames, userId: string) =>
   names.friends.find((friend) => friend.userId === userId)?.displayName;
 
-/** What the conversation is called, and whether the account has it. */
+/** The conversation's name, and whether the account has it. */
 function nameOf(place: ChatPlace, names: SearchNames): readonly [label: string, isHeld: boolean] {
   const { id } = place;
   if (place.kind === 'dm') {
@@ -84,14 +83,14 @@ export function groupSearchHits(hits: readonly SearchHit[], names: SearchNames):
   return [...groups.values()];
 }
 
-/** One row a conversation, followed by one a hit. */
+/** A heading for each conversation, followed by its hits. */
 export const searchRows = (groups: readonly HitGroup[]): SearchRow[] =>
   groups.flatMap((group) => [
     { kind: 'head', key: `h:${group.key}`, group },
     ...group.hits.map((hit) => ({ kind: 'hit', key: `m:${hit.messageId}`, group, hit }) as const),
   ]);
 
-/** Null for somebody whom the person has blocked. */
+/** Null for a blocked person. */
 export function searchAuthorName(hit: SearchHit, names: SearchNames): string | null {
   const { fromId, place } = hit;
   if (names.blockedIds.has(fromId)) return null;
@@ -115,9 +114,9 @@ interface SearchSnippet {
 
 const start = (text: string, length: number) => text.slice(0, surrogateSafeEnd(text, length));
 
-/** The first place where the body holds the query, with what stands around it. */
+/** The first match of the query in a message, with the text around it. */
 export function searchSnippet(body: string, query: string): SearchSnippet {
-  // Lower-casing both would move the letters behind one whose small form is longer, such as "İ".
+  // Comparing in lower case would shift the match behind letters that get longer there, such as "İ".
   const pattern = query.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&');
   const found = query ? new RegExp(pattern, 'iu').exec(body) : null;
   if (!found) return { before: start(body, WITHOUT_MATCH), match: '', after: '' };
@@ -131,13 +130,13 @@ export function searchSnippet(body: string, query: string): SearchSnippet {
   };
 }
 
-/** The line above the hits of a finished search. */
+/** The line above the hits, or in place of them, of a finished search. */
 function searchDoneNote(count: number, truncated: boolean, settled: string): string | null {
   if (count > 0) return truncated ? SEARCH_CUT_NOTE : null;
   return truncated ? SEARCH_CUT_EMPTY_NOTE : `No messages match “${settled}”.`;
 }
 
-/** Something is typed, but too little to search for. */
+/** Whether something is typed, but too little to search for. */
 export function isTooShort(draft: string): boolean {
   const { length } = draft.trim();
   return length > 0 && length < MIN_SEARCH_QUERY_LEN;
@@ -145,11 +144,11 @@ export function isTooShort(draft: string): boolean {
 
 interface ScreenState extends Pick<SearchState, 'status' | 'results' | 'truncated'> {
   readonly draft: string;
-  /** What was searched for last. */
+  /** The query that was searched for last. */
   readonly settled: string;
 }
 
-/** Null when the line has nothing to say, or an offer to try again takes its place. */
+/** Null if there is nothing to say or the button to retry is shown instead. */
 export function searchScreenNote({ draft, status, results, truncated, settled }: ScreenState): string | null {
   if (isTooShort(draft)) return `Keep typing — at least ${MIN_SEARCH_QUERY_LEN} characters.`;
   if (status === 'idle') return 'Search across your direct messages, groups and community channels.';

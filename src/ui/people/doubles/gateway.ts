@@ -23,14 +23,14 @@ export const friend = (userId: string, displayName: string, more: Partial<Friend
   ...more,
 });
 
-/** What the screens read beside the lists of friends. */
+/** What the screens read from the gateway besides the lists of friends. */
 interface Others {
   readonly presenceLive?: boolean;
   readonly dms?: Pick<MobileGateway['dms'], 'unread' | 'mentionUnread'>;
   readonly calls?: Pick<MobileGateway['calls'], 'dmCalls'>;
 }
 
-/** The real friend lists over a server that the test plays; everything else of the gateway as given. */
+/** A gateway with the real friend lists, fed by frames from the test. `others` replaces its other parts. */
 export function createPeopleGateway(others: Others = {}) {
   const sent: Frame[] = [];
   const sync = createFriendSync({ send: (frame) => sent.push(frame) > 0, unheard: createUnheard() });

@@ -7,19 +7,19 @@ import { useSafeInsets } from '../../safeArea';
 import { iconSize, space } from '../../theme';
 
 const LARGEST = 320;
-/** Kept free above and below, for the close button and to stay centred. */
+/** Height kept free for the close button, and below too, which keeps the picture centred. */
 const BAR = 52;
 
 interface AvatarViewerProps {
   readonly url: string;
-  /** Whose picture it is. */
+  /** The name of the person in the picture. */
   readonly name: string;
   readonly onClose: () => void;
-  /** The picture could not be loaded. */
+  /** Called if the picture can't be loaded. */
   readonly onBroken: () => void;
 }
 
-/** Somebody's picture, large, over the whole app. */
+/** A profile picture, enlarged over the whole app. */
 export function AvatarViewer({ url, name, onClose, onBroken }: AvatarViewerProps) {
   const { top } = useSafeInsets();
   const { width, height } = useWindowDimensions();

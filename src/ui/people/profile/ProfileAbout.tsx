@@ -1,4 +1,4 @@
-// What a profile tells of somebody beyond their name.
+// The parts of a profile below the name: bio, age of the account, friends in common, former handles.
 import { View } from 'react-native';
 import { fullDate, monthYear } from '../../../vocabulary/dates/timeLabels';
 import { Avatar } from '../../controls/Avatar';

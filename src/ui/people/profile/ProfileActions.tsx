@@ -1,4 +1,4 @@
-// What a person can do about somebody, on their profile.
+// The buttons of a profile, by the relationship with that person.
 import { Pressable } from 'react-native';
 import { ActionButton, SMALL_BUTTON_HEIGHT } from '../../controls/ActionButton';
 import { IconButton } from '../../controls/IconButton';
@@ -12,7 +12,7 @@ import type { ProfileRelationship } from './profileCard';
 export interface ProfileActionsProps {
   readonly relationship: ProfileRelationship;
   readonly name: string;
-  /** False until the server has told the handle. */
+  /** False until the server has sent the handle, which a friend request needs. */
   readonly canAdd: boolean;
   readonly callBusy: boolean;
   readonly onMessage: () => void;

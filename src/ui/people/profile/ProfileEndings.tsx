@@ -1,4 +1,4 @@
-// The foot of a profile: ending a friendship, blocking, reporting, and taking a block back.
+// The end of a profile: remove, block, unblock and report.
 import { StyleSheet, View } from 'react-native';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { SEND_ONCE_ONLINE } from '../../../vocabulary/chat/pendingRows';
@@ -53,7 +53,7 @@ interface UnblockProps extends Pick<ProfileEndingsProps, 'name' | 'isOnline'> {
   readonly onPress: () => void;
 }
 
-/** Without a connection nobody is let in again. */
+/** Nobody can be unblocked while offline. */
 const Unblock = ({ name, isOnline, onPress }: UnblockProps) => (
   <View style={styles.unblock}>
     <View style={styles.unblockRow}>

@@ -1,4 +1,4 @@
-// The top of a profile: who it is.
+// The top of a profile: picture, name and handle.
 import { useState } from 'react';
 import { Pressable, View } from 'react-native';
 import { useStore } from '../../../state/hooks/useStore';
@@ -16,7 +16,7 @@ import { FriendQr } from '../FriendQr';
 import { AvatarViewer } from './AvatarViewer';
 import type { ProfileCard } from './profileCard';
 
-/** Stays in place while the rest scrolls. */
+/** Stays in place while the profile scrolls. */
 export function BackButton({ onPress }: { readonly onPress: () => void }) {
   const { top } = useSafeInsets();
   return (
@@ -38,7 +38,7 @@ export function ProfileAvatar({ card, userId }: { readonly card: ProfileCard; re
   const { serverUrl, connections } = useServer();
   const connection = useStore(connections);
   const [viewed, setViewed] = useState<string | null>(null);
-  /** It is asked for again at the next connection. */
+  /** The picture that failed to load. The next connection tries again. */
   const [broken, setBroken] = useState<{ readonly url?: string; readonly connection: number } | null>(null);
   const isBroken = broken?.url === url && broken?.connection === connection;
   const viewable = url !== undefined && !isBroken && allowedMediaUrl(url, serverUrl) !== null;

@@ -32,7 +32,7 @@ async function open(server: ReturnType<typeof createPeopleGateway>, target: Prof
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 
-test('a friend is messaged after the profile has closed, and removed after a question', async () => {
+test('"Message" and "Call" close the profile first, and removing a friend is confirmed', async () => {
   const server = createPeopleGateway();
   const ann = friend('a', 'Ann', { status: 'online' });
   server.deliverLists({ friends: [ann] });
@@ -49,7 +49,7 @@ test('a friend is messaged after the profile has closed, and removed after a que
   expect(heard).toEqual(['parted']);
 });
 
-test('a stranger can be added once the handle has come, and a refusal is told', async () => {
+test('a stranger can be added once their handle is known, and a refusal is shown', async () => {
   const server = createPeopleGateway();
   await open(server, { userId: 's', displayName: 'Sam' });
   const add = button('Add Sam as a friend');
@@ -65,7 +65,7 @@ test('a stranger can be added once the handle has come, and a refusal is told', 
   await expect.element(page.getByText('Friend request sent')).toBeVisible();
 });
 
-test('without a connection nobody is added or reported in silence, and the record is asked for when it comes back', async () => {
+test('offline, adding and reporting say that they wait, and the profile is requested again on reconnect', async () => {
   const server = createPeopleGateway();
   const { update } = await open(server, entry('s', 'Sam'));
   const connected = (authed: boolean) =>
@@ -86,7 +86,7 @@ test('without a connection nobody is added or reported in silence, and the recor
   expect(server.sent.map(({ type }) => type)).toEqual(['profile-request', 'report-user', 'profile-request']);
 });
 
-test('a report goes out with its reason, and back closes the sheet before the profile', async () => {
+test('a report is sent with its reason, and back closes the report sheet before the profile', async () => {
   const server = createPeopleGateway();
   const { heard, unmount } = await open(server, entry('s', 'Sam'));
   await button('Report Sam').click();
@@ -103,7 +103,7 @@ test('a report goes out with its reason, and back closes the sheet before the pr
   expect(heard.at(-1)).toBe('report false');
 });
 
-test('a long link in a bio stays on the screen', async () => {
+test('a long link in a bio stays within the screen', async () => {
   const server = createPeopleGateway();
   await open(server, entry('s', 'Sam'));
   const bio = `https://example.org/${'path'.repeat(60)}`;
@@ -112,7 +112,7 @@ test('a long link in a bio stays on the screen', async () => {
   expect(page.getByText(bio).element().getBoundingClientRect().right).toBeLessThanOrEqual(innerWidth);
 });
 
-test('an open profile shows the whole status, and what the person does now', async () => {
+test("an open profile shows the whole custom status and follows the person's presence", async () => {
   const server = createPeopleGateway();
   const customStatus = { text: 'באגם until Thursday, then at the office with דנה כהן', expiresAt: null };
   const ann = friend('a', 'Ann', { status: 'online', mobile: true, customStatus });
@@ -128,7 +128,7 @@ test('an open profile shows the whole status, and what the person does now', asy
   await expect.element(status).not.toBeInTheDocument();
 });
 
-test('with text at nearly twice its size a request can still be read and answered', async () => {
+test('with text at nearly twice its size, a friend request can still be read and answered', async () => {
   await page.viewport(235, 523);
   onTestFinished(() => page.viewport(414, 896));
   const server = createPeopleGateway();
@@ -142,7 +142,7 @@ test('with text at nearly twice its size a request can still be read and answere
   }
 });
 
-test('a picture opens large, one that does not load does not', async () => {
+test('a profile picture opens enlarged, but not one that fails to load', async () => {
   const server = createPeopleGateway();
   await open(server, { ...entry('s', 'Sam'), avatarUrl: PICTURE });
   await button("View Sam's profile picture").click();

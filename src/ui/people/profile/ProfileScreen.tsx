@@ -28,23 +28,23 @@ export interface ProfileScreenProps {
   readonly selfUserId: string | null;
   readonly gateway: MobileGateway;
   readonly onBack: () => void;
-  /** In place of `onBack`, once the person has removed or blocked them. */
+  /** Called instead of `onBack` once the person has been removed or blocked. */
   readonly onParted: () => void;
-  /** Called after `onBack`, as is `onCall`. */
+  /** Called after `onBack`; so is `onCall`. */
   readonly onMessage: (friend: Friend) => void;
-  /** Absent where the app can make no calls. */
+  /** Absent if the app can't make calls. */
   readonly onCall?: (friend: Friend) => void;
-  /** A call runs, so that no other can begin. */
+  /** A call is running, so no other can start. */
   readonly callBusy?: boolean;
-  /** What else there is about a friend. */
+  /** Further content of a friend's profile. */
   readonly aboutFriend?: (friend: Friend) => ReactNode;
-  /** Told whether the report sheet lies over the screen. */
+  /** Called when the report sheet opens or closes. */
   readonly onReportOpenChange?: (open: boolean) => void;
   readonly initialReportOpen?: boolean;
   readonly initialQrOpen?: boolean;
 }
 
-/** One person, over everything else. Mount it anew for each. */
+/** Somebody's profile, over the whole app. Has to be mounted anew for each person. */
 export function ProfileScreen(props: ProfileScreenProps) {
   const { target, selfUserId, gateway, onBack, onMessage, onCall, callBusy = false } = props;
   const { userId } = target;
@@ -142,7 +142,7 @@ export function ProfileScreen(props: ProfileScreenProps) {
   );
 }
 
-/** Asks for the person's record now and each time the connection has come back. */
+/** Requests the profile now and on each reconnect. */
 function useFreshProfile(gateway: MobileGateway, userId: string): void {
   const connected = useGatewayValue(gateway, (g) => g.authed);
   const latest = useLatest(gateway);
@@ -151,7 +151,7 @@ function useFreshProfile(gateway: MobileGateway, userId: string): void {
   }, [connected, userId, latest]);
 }
 
-/** Sends a friend request, and says so when that can't be done now or the server refuses it. */
+/** Sends a friend request; `refusal` says why it couldn't be sent or was refused. */
 function useAdding(gateway: MobileGateway) {
   const error = useGatewayValue(gateway, (g) => g.people.friendError);
   const online = useGatewayValue(gateway, (g) => g.authed);

@@ -18,12 +18,12 @@ interface ReportSheetProps {
   /** The reported person's name. */
   readonly displayName: string;
   readonly isOnline: boolean;
-  /** The reason may be empty. Without a connection the report waits for one. */
+  /** `reason` may be empty. Offline, the report waits for the connection. */
   readonly onSubmit: (reason: string) => void;
   readonly onClose: () => void;
 }
 
-/** Reports somebody to the server's admin. Mount it anew for each report. */
+/** Reports somebody to the server's admin. Has to be mounted anew for each report. */
 export function ReportSheet({ userId, displayName: name, isOnline, onSubmit, onClose }: ReportSheetProps) {
   const { text: reason, write, done } = useKeptEntry(`report about ${userId}`);
   const [sent, setSent] = useState<'at once' | 'later' | null>(null);

@@ -18,15 +18,15 @@ test.each([
   ['who asked us', { relationship: 'incoming' }, 'Sent you a friend request'],
   ['who is blocked', { relationship: 'blocked' }, 'Blocked'],
   ['a stranger whose record came', { relationship: 'none', profile }, 'Last seen 5m ago'],
-] as const)('the line under the name of %s', (_, input, subLabel) => {
+] as const)('the line below the name of %s', (_, input, subLabel) => {
   const fallback = friend('a', 'Ann', { status: 'online', mobile: true, avatarUrl: 'old' });
   const card = resolveProfileCard({ fallback, now: 5 * 60_000, ...input });
   expect(card.subLabel).toBe(subLabel);
-  // A picture that is gone from the record is gone.
+  // A picture missing from the server's record was removed; an older one isn't shown.
   expect(card.avatarUrl).toBe('profile' in input ? undefined : 'old');
 });
 
-test('somebody in several lists is what weighs most', () => {
+test('somebody in several lists has the relationship that matters most', () => {
   const ann = friend('a', 'Ann');
   const all = { friends: [ann], incoming: [ann], outgoing: [ann], blocked: [ann] };
   expect(profileRelationship('a', 'a', all)).toBe('self');
@@ -35,14 +35,14 @@ test('somebody in several lists is what weighs most', () => {
   expect(profileRelationship('b', 'a', all)).toBe('none');
 });
 
-test('nobody has friends in common with themselves', () => {
+test("one's own profile shows no friends in common", () => {
   const known = { ...profile, mutualCount: 1, mutuals: [entry('b', 'Ben')] };
   const countFor = (relationship: 'self' | 'friend') =>
     resolveProfileCard({ profile: known, fallback: profile, relationship, now: 0 }).mutualCount;
   expect([countFor('self'), countFor('friend')]).toEqual([0, 1]);
 });
 
-test('mutual friends in words', () => {
+test('friends in common are described in words', () => {
   const mutuals = ['Ivo', 'Tom', 'Zoe'].map((displayName) => ({ userId: displayName, displayName }));
   expect([
     mutualsCaption(7, mutuals),

@@ -1,4 +1,4 @@
-// Who somebody is to the signed-in person, and what a profile shows of them.
+// The relationship between somebody and the signed-in person, and the content of a profile.
 import type {
   PresenceStatus,
   ProfileTarget,
@@ -19,10 +19,10 @@ export interface ProfileCard {
   readonly avatarUrl?: string;
   readonly status?: PresenceStatus;
   readonly mobile?: boolean;
-  /** The line under the name. */
+  /** Shown below the name: presence, or why there is none. */
   readonly subLabel?: string;
   readonly presenceShown: boolean;
-  /** Lists show only the beginning of it. */
+  /** In full; lists show only its beginning. */
   readonly customStatus?: string;
   readonly bio?: string;
   readonly memberSince?: number;
@@ -31,7 +31,7 @@ export interface ProfileCard {
   readonly formerHandles: NonNullable<UserProfile['formerHandles']>;
 }
 
-/** The most faces of mutual friends. */
+/** Most pictures shown of friends in common. */
 export const MAX_CHIPS = 5;
 
 const NAMED_MUTUALS = 2;
@@ -61,7 +61,7 @@ export function profileRelationship(
   return among(blocked) ? 'blocked' : 'none';
 }
 
-/** Stands where the presence would, for somebody whose presence is not ours to see. */
+/** Shown instead of a presence that the person may not see. */
 const STANDING: Readonly<Partial<Record<ProfileRelationship, string>>> = {
   incoming: 'Sent you a friend request',
   outgoing: 'Friend request sent',
@@ -69,11 +69,11 @@ const STANDING: Readonly<Partial<Record<ProfileRelationship, string>>> = {
 };
 
 export interface ProfileCardInput {
-  /** The server's record, once it has come. */
+  /** The server's record; absent until it arrives. */
   readonly profile?: UserProfile;
   readonly fallback: ProfileTarget;
   readonly relationship: ProfileRelationship;
-  /** False while the connection is gone, and with it what people do now. */
+  /** False while the connection is gone, which makes all presence unknown. */
   readonly presenceKnown?: boolean;
   readonly now: number;
 }
@@ -81,7 +81,7 @@ export interface ProfileCardInput {
 export function resolveProfileCard(input: ProfileCardInput): ProfileCard {
   const { profile, fallback, relationship, presenceKnown = true, now } = input;
   const known = profile ?? fallback;
-  // All of one's own friends would count as friends in common.
+  // In one's own profile, all friends would count as friends in common.
   const inCommon = relationship === 'self' ? undefined : profile;
   const maySeePresence = relationship === 'self' || relationship === 'friend' || profile !== undefined;
   const status = profile?.status ?? fallback.status;
@@ -94,7 +94,7 @@ export function resolveProfileCard(input: ProfileCardInput): ProfileCard {
     displayName: profile?.displayName || fallback.displayName,
     username: profile?.username || fallback.username,
     avatarAccent: profile?.avatarAccent || fallback.avatarAccent,
-    // A picture that was taken away is not shown from an older record.
+    // No picture in the server's record means that it was removed, so `fallback` must not supply an older one.
     avatarUrl: known.avatarUrl || undefined,
     status: shown,
     mobile: (shown && onPhone) || undefined,

@@ -19,7 +19,7 @@ import { hasWhatsNew, WhatsNewModal } from './WhatsNewModal';
 
 const probeScreen = lateCode(() => import('../../calls/probe/ProbeScreen'));
 
-/** A page is new whenever it is loaded; only a package has to be replaced. */
+/** A web page is up to date after each load; only an installed package has to be replaced. */
 const isPackage = () => installedVersionCode() !== null;
 
 const APPLY: SettingsEntry = {

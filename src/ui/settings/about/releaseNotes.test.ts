@@ -29,7 +29,7 @@ test.each([NOTES, NOTES.replaceAll('\n', '\r\n')])(
   },
 );
 
-test('a whole text names its versions one level higher', () => {
+test('in a text that holds nothing else, versions are headings of the second level', () => {
   const [entry, ...others] = parseWhatsNew('## [2.0] - May\nNow\n### [3.0] - June');
   expect([entry?.body, others]).toEqual(['Now\n### [3.0] - June', []]);
 });

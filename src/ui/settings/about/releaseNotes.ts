@@ -1,4 +1,4 @@
-// The app's own release notes, taken apart into versions.
+// Splits the app's own release notes into versions.
 
 export interface WhatsNewEntry {
   readonly version: string;
@@ -39,11 +39,11 @@ function collectEntries(lines: readonly string[], hashes: '##' | '###'): readonl
     .sort((a, b) => cmpVersion(b.version, a.version));
 }
 
-/** The versions of a text of its own. */
+/** The versions of a text that holds nothing else. */
 export const parseWhatsNew = (markdown: string): readonly WhatsNewEntry[] =>
   collectEntries(linesOf(markdown), '##');
 
-/** The versions under one heading of a text. */
+/** The versions listed below one `##` heading of a longer text. */
 export function parseWhatsNewSection(markdown: string, section: string): readonly WhatsNewEntry[] {
   const lines = linesOf(markdown);
   const start = lines.findIndex((line) => line.trim().toLowerCase() === `## ${section.toLowerCase()}`);
@@ -53,7 +53,7 @@ export function parseWhatsNewSection(markdown: string, section: string): readonl
   return collectEntries(end < 0 ? inner : inner.slice(0, end), '###');
 }
 
-/** Those newer than a version, or all without one. */
+/** The entries newer than `version`; all of them if it is undefined. */
 export const entriesSince = (
   entries: readonly WhatsNewEntry[],
   version: string | undefined,

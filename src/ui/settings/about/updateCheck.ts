@@ -3,7 +3,7 @@ import { createStore, type Readable } from '../../../state/store';
 
 interface UpdateCheckState {
   readonly checking: boolean;
-  /** Of the last check; null when it broke off, undefined before the first. */
+  /** Result of the last check: null if it failed, undefined before the first. */
   readonly result?: UpdateCheckResult | null;
 }
 
@@ -11,7 +11,7 @@ export interface UpdateCheck extends Readable<UpdateCheckState> {
   run(): Promise<void>;
 }
 
-/** A look for updates that the person asks for, and what came of it. */
+/** A check for updates that the person starts, and its result. */
 export function createUpdateCheck(check: () => Promise<UpdateCheckResult>): UpdateCheck {
   const { get, set, subscribe } = createStore<UpdateCheckState>({ checking: false });
   return {

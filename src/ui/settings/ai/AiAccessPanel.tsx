@@ -21,11 +21,11 @@ import { RemovedTokensActivity } from './RemovedTokensActivity';
 import { TokenReveal } from './TokenReveal';
 import { expiryText, useRevocation } from './tokenLimits';
 
-/** What there is to set where the server knows limits of tokens. */
+/** What the panel needs in addition if the server supports limits of tokens. */
 export interface AiAccessSettings {
   readonly friends: readonly Friend[];
   readonly places: readonly AiPlaceChoice[];
-  /** The server says whom the person's AI can write to, and takes questions to them. */
+  /** The server lists which friends the person's AI can write to, and forwards requests to the others. */
   readonly reach: boolean;
 }
 
@@ -97,7 +97,7 @@ export function AiAccessPanel({ ai, serverUrl, settings, connected, now }: AiAcc
       </SettingsSection>
       {settings?.reach && (
         <SettingsSection title={AI_REACH_LABEL}>
-          {/* What comes and goes above moves them under the finger, and no question can be taken back. */}
+          {/* Tokens that come and go above move these rows. A request to a friend can't be taken back, so early presses are refused. */}
           <NewlyShown question={`${aiTokens?.length} ${ai.aiTokenReveal?.token.id}`}>
             <AiReachRows ai={ai} friends={settings.friends} />
           </NewlyShown>
@@ -136,7 +136,7 @@ function Loading() {
 
 interface TokenRowProps extends Pick<AiAccessPanelProps, 'ai' | 'connected' | 'now'> {
   readonly token: AiToken;
-  /** Absent where a token has no settings. */
+  /** Absent if the server has no settings for tokens. */
   readonly onOpen: (() => void) | undefined;
 }
 
@@ -170,7 +170,7 @@ interface NewTokenProps extends Pick<AiAccessPanelProps, 'ai' | 'serverUrl' | 's
   readonly onOpenSettings: (tokenId: string) => void;
 }
 
-/** The way to one more token, and its secret once it is there. */
+/** Creates another token and shows its secret once. */
 function NewToken({ ai, serverUrl, settings, connected, onOpenSettings }: NewTokenProps) {
   const { aiTokens, aiTokenReveal: reveal, aiTokenCreating } = ai;
   const [draft, setDraft] = useState(NEW_TOKEN);
@@ -204,7 +204,7 @@ function NewToken({ ai, serverUrl, settings, connected, onOpenSettings }: NewTok
           connected={connected}
           onChange={(next) => {
             setDraft(next);
-            // Stays when the list comes only now.
+            // Keeps the form open if the list of tokens arrives while the person types.
             setIsOpen(true);
           }}
           onCreate={create}

@@ -20,9 +20,9 @@ interface AiActivityRowsProps {
   readonly now: number;
   readonly connected: boolean;
   readonly onDelete: (entryId: string) => void;
-  /** Deletes all of them. */
+  /** Deletes all entries. */
   readonly onClear?: () => void;
-  /** The entries are those of several tokens. */
+  /** Adds the token's name to each entry, for entries of several tokens. */
   readonly showToken?: boolean;
   readonly emptyText?: string;
 }
@@ -33,7 +33,7 @@ const askClear = (onClear: () => void) =>
     { text: 'Delete', style: 'destructive', onPress: onClear },
   ]);
 
-/** What AI tools did with their tokens. */
+/** The log of what AI tools did with their tokens. */
 export function AiActivityRows(props: AiActivityRowsProps) {
   const { entries, now, connected, onDelete, onClear } = props;
   const { showToken = false, emptyText = AI_ACTIVITY_EMPTY } = props;

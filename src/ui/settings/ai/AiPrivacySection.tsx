@@ -105,7 +105,7 @@ function FriendAi({ entry, name, isOnline, hasQuiet, hasPresence }: FriendAiProp
     gateway,
     (g) => g.unheard('ai-permission-presence').find(ofFriend)?.on,
   );
-  /** Names what the screen shows, so that the server refuses what was decided on something else. */
+  /** Sends along the state that the screen showed: the server refuses a decision on an outdated one. */
   const decide = (allow: boolean, choice?: boolean) =>
     ai.setAiPermission(fromUserId, allow, state, aiPermissionVersion(entry), choice);
   if (state === 'declined') {
@@ -157,12 +157,12 @@ function FriendAi({ entry, name, isOnline, hasQuiet, hasPresence }: FriendAiProp
 }
 
 interface DeclinedAiRowProps extends Pick<FriendAiProps, 'name' | 'isOnline'> {
-  /** The person has allowed it, and the server isn't known to have heard. */
+  /** The person has allowed this friend's AI, but the server hasn't confirmed it yet. */
   readonly isAsked: boolean;
   readonly onAllow: (seePresence: boolean) => void;
 }
 
-/** A friend whose AI was declined for good, unless the person thinks better of it here. */
+/** A friend whose AI was declined. The person can still allow it here. */
 function DeclinedAiRow({ name, isOnline, isAsked, onAllow }: DeclinedAiRowProps) {
   const [isOpen, setIsOpen] = useState(false);
   const [seePresence, setSeePresence] = useState(true);

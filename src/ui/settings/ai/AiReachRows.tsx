@@ -32,7 +32,10 @@ function reachRows(reach: NonNullable<AiApi['aiReach']>, friends: readonly Frien
     .sort(aiReachCompare);
 }
 
-/** The rows as they stood when they first came, new ones at the end: nobody shall be asked who moved under the finger. */
+/**
+ * Keeps the rows in the order of their first appearance, new ones last: a row that moves under the finger would have
+ * the wrong friend asked.
+ */
 function useSteadyOrder(rows: readonly ReachRow[]): readonly ReachRow[] {
   const [order, setOrder] = useState<readonly string[]>([]);
   const added = rows.filter(({ userId }) => !order.includes(userId)).map(({ userId }) => userId);
@@ -41,7 +44,7 @@ function useSteadyOrder(rows: readonly ReachRow[]): readonly ReachRow[] {
   return [...rows].sort((a, b) => places.indexOf(a.userId) - places.indexOf(b.userId));
 }
 
-/** Has each answer read out once. */
+/** Announces each answer to screen readers once. */
 function useSpokenAnswers(results: AiApi['aiAskResults']): void {
   const spoken = useRef(new WeakSet<AiAskResult>());
   useEffect(() => {

@@ -48,7 +48,8 @@ export function AiTokenSettingsPanel(props: AiTokenSettingsPanelProps) {
   const revocation = useRevocation(ai, token.id, connected);
   const [isPicking, setIsPicking] = useState(false);
   return (
-    // Rows come and go with these rights, also from another device, and move all others under the finger.
+    // Changing these rights, here or on another device, adds or removes rows and moves the others. Early presses are
+    // refused then, as they would hit the wrong row.
     <NewlyShown question={limits.listed.caps & (AI_CAP.SEND_DM | AI_CAP.POST)}>
       <SettingsSection title="What it can see">
         {AI_CAP_ROWS.filter(({ group }) => group === 'see').map((row) => (
@@ -108,7 +109,7 @@ export function AiTokenSettingsPanel(props: AiTokenSettingsPanelProps) {
 interface CapToggleProps {
   readonly row: AiCapRow;
   readonly limits: TokenLimits;
-  /** What there is to choose while it is on. */
+  /** Further choices, shown while the right is on. */
   readonly children?: ReactNode;
 }
 

@@ -15,7 +15,7 @@ import { TextEntry } from '../../controls/TextEntry';
 import { createStyles } from '../../createStyles';
 import { space } from '../../theme';
 
-/** What a person has chosen for a token that isn't there yet. */
+/** The form's content, for a token that isn't created yet. */
 export interface TokenDraft {
   readonly name: string;
   readonly preset: AiPreset['value'];
@@ -27,13 +27,13 @@ export const NEW_TOKEN: TokenDraft = { name: '', preset: 'messages', expiry: 'ne
 interface CreateTokenFormProps {
   readonly draft: TokenDraft;
   readonly onChange: (draft: TokenDraft) => void;
-  /** The server takes what they choose. */
+  /** The server accepts a preset, or an expiry, for a new token. */
   readonly hasPresets: boolean;
   readonly hasExpiry: boolean;
   readonly creating: boolean;
   readonly connected: boolean;
   readonly onCreate: () => void;
-  /** Absent while the form stands there by itself, for the first token. */
+  /** Absent for the first token, whose form is always open. */
   readonly onCancel: (() => void) | undefined;
 }
 

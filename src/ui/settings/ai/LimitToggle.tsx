@@ -14,7 +14,10 @@ interface LimitToggleProps {
   readonly turn: (base: AiTokenSettings, on: boolean) => Partial<AiTokenSettings>;
 }
 
-/** One limit of a token. It moves once the server's list has, so that what it shows is what holds. */
+/**
+ * A switch for one limit of a token. It moves only when the server's list has changed, so it always shows the limit in
+ * force.
+ */
 export function LimitToggle({ limits, hint = '', disabled, isOn, turn, ...toggle }: LimitToggleProps) {
   const { listed, wanted, missed, canChange, change } = limits;
   const value = isOn(listed);

@@ -16,12 +16,12 @@ interface RemovedTokensActivityProps {
   readonly now: number;
 }
 
-/** What tokens did that are gone. */
+/** The activity log of tokens that no longer exist. */
 export function RemovedTokensActivity({ ai, connected, now }: RemovedTokensActivityProps) {
   const { aiActivity, aiTokens, deleteAiActivity } = ai;
   const [isOpen, setIsOpen] = useState(false);
   const present = new Set(aiTokens?.map(({ id }) => id));
-  // Without the tokens nobody can tell which of them are gone.
+  // Removed tokens can be told from present ones only with the list of tokens.
   const entries = (aiTokens && aiActivity?.filter(({ tokenId }) => !present.has(tokenId))) ?? null;
   const count = entries?.length ?? 0;
   const hint =

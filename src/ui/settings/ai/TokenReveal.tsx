@@ -15,7 +15,7 @@ import { colors, MONOSPACE, radius, space, typeScale } from '../../theme';
 interface TokenRevealProps {
   readonly reveal: AiTokenReveal;
   readonly serverUrl: string;
-  /** The token's limits are still to be chosen. */
+  /** "Done" leads on to the token's limits, which are still to be chosen. */
   readonly opensSettings: boolean;
   readonly onDone: () => void;
 }
@@ -26,7 +26,7 @@ export function TokenReveal({ reveal, serverUrl, opensSettings, onDone }: TokenR
   const [scope, setScope] = useState<AiMcpScope>('user');
   const { copied, copy } = useSecretCopy();
   const title = useRef<View>(null);
-  // The field that had the focus is gone.
+  // The form that had the focus is gone; move the focus here.
   useEffect(() => focusView(title.current), []);
   const mcpAddress = `${httpBase(serverUrl)}/mcp`;
   const command = aiMcpAddCommand(mcpAddress, secret, scope);

@@ -10,7 +10,7 @@ import type { SettingsPage } from '../settingsPage';
 import { useSettings } from '../useSettings';
 import { AiAccessPanel, type AiAccessSettings } from './AiAccessPanel';
 
-/** What the panel needs of the account, where the server knows limits of tokens. */
+/** Null if the server doesn't support limits of tokens. */
 function useAiAccessSettings(): AiAccessSettings | null {
   const { gateway, session } = useSettings().phone;
   const offered = useGatewayValue(gateway, (g) => g.features.aiSettings === true);
@@ -33,7 +33,7 @@ function AiAccessSection() {
   const hasReach = settings?.reach === true;
   useEffect(() => {
     gateway.ai.requestAiTokens();
-    // A secret that nobody has read goes with the page.
+    // Leaving the page discards a secret that it still shows.
     return () => gateway.ai.releaseAiTokens();
   }, [gateway]);
   useEffect(() => {
@@ -57,7 +57,7 @@ function AiAccessSection() {
   );
 }
 
-/** Null: no list that is sure to be true. */
+/** `tokens` is null while there is no list of the current connection. */
 function aiAccessSummary(tokens: readonly AiToken[] | null): string {
   if (!tokens) return 'Tokens for AI tools that message your friends as you';
   return tokens.length === 0 ? 'No AI tool can send messages for you' : plural(tokens.length, 'token');

@@ -40,7 +40,7 @@ async function openPanel(serverUrl = 'wss://home.example') {
 
 const token = { id: 't', name: 'Helper', createdAt: 1 };
 
-test('what was typed for a new token stays when the list comes only then, and its secret goes with "Done"', async () => {
+test('text typed for a new token survives the late arrival of the token list, and "Done" hides the secret', async () => {
   const { handle, sent } = await openPanel();
   const name = page.getByLabelText('AI token name');
   await name.fill('Tool');
@@ -56,7 +56,7 @@ test('what was typed for a new token stays when the list comes only then, and it
   await expect.element(page.getByText('open-sesame')).not.toBeInTheDocument();
 });
 
-test('no command is offered that a shell could read as something else', async () => {
+test('a server address that a shell would interpret gives no command to copy', async () => {
   const { handle } = await openPanel('wss://home.example/$(id)');
   handle({ type: 'ai-token-created', token, secret: 'open-sesame' });
   await expect.element(button('Copy token')).toBeVisible();
@@ -79,7 +79,7 @@ test('a friend who was asked keeps their place in the list', async () => {
   expect(top('Cleo')).toBeGreaterThan(top('Ben'));
 });
 
-test('what an AI did is deleted only while the list of it is current', async () => {
+test('AI activity can be deleted only while its list is of the current connection', async () => {
   const entry = { id: 'e', tokenId: 't', tokenName: 'Helper', kind: 'dm', target: 'Ann', count: 1, at: 1 };
   const rows = (connected: boolean) => (
     <AiActivityRows entries={[entry]} now={2} connected={connected} onDelete={vi.fn()} onClear={vi.fn()} />
@@ -92,7 +92,7 @@ test('what an AI did is deleted only while the list of it is current', async () 
   await expect.element(button(/^Delete “/)).toBeVisible();
 });
 
-test('the person decides about each friend’s AI on what the screen shows', async () => {
+test('a decision about a friend’s AI tells the server which state the screen showed', async () => {
   const { phone, signIn, deliver, take, sockets } = await startTestPhone({ hosts: { clock: systemClock } });
   await signIn({ aiDms: true, aiReach: true, aiSettings: true });
   deliver({ type: 'friend-list', friends, incoming: [], outgoing: [], blocked: [] });
@@ -124,7 +124,7 @@ test('the person decides about each friend’s AI on what the screen shows', asy
     ]),
   );
 
-  // Without a connection somebody can be shut out, and nobody let in.
+  // Offline, a friend's AI can be blocked but not allowed.
   const cleo = page.getByRole('switch', { name: 'AI messages from Cleo' });
   sockets.last().drop();
   await cleo.click();

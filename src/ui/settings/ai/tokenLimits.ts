@@ -6,17 +6,17 @@ import { AI_WHO_CHOICES, aiExpiryText } from '../../../vocabulary/aiTexts';
 
 const PATIENCE_MS = 8000;
 
-/** What one token may do, as a screen shows and changes it. */
+/** The limits of one token, as a screen shows and changes them. */
 export interface TokenLimits {
-  /** As the server last listed them: a switch shows nothing else. */
+  /** From the server's last list; switches show nothing else. */
   readonly listed: AiTokenSettings;
-  /** With the changes that are under way. */
+  /** `listed` with the changes that are under way. */
   readonly wanted: AiTokenSettings;
-  /** What was wanted last, where that has not arrived. */
+  /** The limits last wanted, if that change has not arrived. */
   readonly missed: AiTokenSettings | undefined;
-  /** Nothing may start from an old list. */
+  /** False while the list is of an earlier connection: no change may start from outdated limits. */
   readonly canChange: boolean;
-  /** Each change starts from all that was changed before it. */
+  /** Edits the limits on top of all earlier changes, including those under way. */
   readonly change: (edit: (base: AiTokenSettings) => Partial<AiTokenSettings>) => void;
 }
 
@@ -35,7 +35,7 @@ export function useTokenLimits(ai: AiApi, token: AiToken): TokenLimits {
   };
 }
 
-/** Why a revoked token is still there; null for any other. */
+/** Why a revoked token is still listed; null for a token that isn't being revoked. */
 export function useRevocation(ai: AiApi, tokenId: string, connected: boolean): string | null {
   const isUnderWay = ai.aiRevoking.has(tokenId);
   const late = useOverdue(isUnderWay, PATIENCE_MS);
@@ -43,9 +43,9 @@ export function useRevocation(ai: AiApi, tokenId: string, connected: boolean): s
   return connected && !late ? 'Being revoked…' : 'Not revoked yet: no connection';
 }
 
-/** Null for a token that never ends. */
+/** Null for a token that never expires. */
 export const expiryText = ({ expiresAt, createdAt }: AiToken, now: number): string | null =>
-  // A server whose clock is ahead would have a new token live longer than was chosen.
+  // If the server's clock is ahead of this device's, the token would seem to live longer than was chosen.
   expiresAt == null ? null : aiExpiryText(expiresAt, Math.max(now, createdAt));
 
 export function aiWhoSummary(recipients: AiTokenSettings['recipients']): string {

@@ -7,7 +7,7 @@ import { colors, iconSize } from '../../theme';
 interface DeviceRowProps {
   readonly session: DeviceSession;
   readonly sub: string;
-  /** It is being signed out. */
+  /** The device is being signed out. */
   readonly ending: boolean;
   readonly onEnd: () => void;
 }

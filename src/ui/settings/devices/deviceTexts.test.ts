@@ -38,7 +38,7 @@ test('this device comes first, then those in use, then the latest used', () => {
   ]);
 });
 
-test('days are counted by what has passed, not by midnights', () => {
+test('days are counted by elapsed time, not by midnights', () => {
   const signedIn = (ago: number) => sessionSignedInLabel(NOW - ago, NOW);
   expect([-5, 23 * HOUR_MS, 25 * HOUR_MS, 2 * DAY_MS].map(signedIn)).toEqual([
     'Signed in today',

@@ -1,4 +1,4 @@
-// The devices that are signed in to the account, as people read of them.
+// Order and texts for the list of signed-in devices.
 import { DAY_MS } from '../../../vocabulary/dates/calendar';
 import { relativeSince, shortDate } from '../../../vocabulary/dates/timeLabels';
 import type { DeviceSession } from '../../../vocabulary/people/people';
@@ -9,7 +9,7 @@ export const SIGN_OUT_OTHERS_HINT =
 export const BOTS_SURVIVE_SIGN_OUT =
   'Signing out everywhere else and changing your password don’t disconnect bots. That’s on purpose, so your own automations don’t stop mid-run.';
 
-/** This device first, then those in use, each by their last use. */
+/** This device first, then those in use now; each group by last use. */
 export const sortSessions = (sessions: readonly DeviceSession[]): readonly DeviceSession[] =>
   [...sessions].sort(
     (a, b) =>
@@ -19,7 +19,7 @@ export const sortSessions = (sessions: readonly DeviceSession[]): readonly Devic
 export const sessionActivityLabel = ({ online, lastUsed }: DeviceSession, now: number): string =>
   online ? 'Active now' : relativeSince('Active', lastUsed, now);
 
-/** By whole days that have passed, not by midnights. */
+/** Counts full days of 24 hours, not midnights. */
 function dayWord(ts: number, now: number): string | null {
   const days = Math.floor(Math.max(0, now - ts) / DAY_MS);
   if (days > 1) return null;
@@ -37,14 +37,14 @@ export const sessionMediaKeysLabel = ({ mediaKeysAt }: DeviceSession, now: numbe
 export const signOutOthersConfirm = (count: number): string =>
   `This signs out ${plural(count, 'other device')} straight away, and any AI tool you connected stops working. This phone stays signed in.`;
 
-/** The question before this device signs itself out. */
+/** Asked before this device signs itself out. */
 export const SIGN_OUT = {
   title: 'Sign out of Rozerivu on this phone?',
   body: 'To get back in, you’ll need your email and password.',
   confirm: 'Sign out',
 };
 
-/** Null: no list that is sure to be true. */
+/** `sessions` is null while there is no list of the current connection. */
 export function devicesSummary(sessions: readonly DeviceSession[] | null): string {
   if (!sessions) return 'Where you’re signed in, and signing out';
   return sessions.length > 1 ? `${sessions.length} signed in` : 'Only this phone';

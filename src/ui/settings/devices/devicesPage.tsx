@@ -24,11 +24,11 @@ import {
 
 const LOAD_PATIENCE_MS = 8000;
 
-/** The devices as they are now; null while that isn't known. */
+/** The signed-in devices; null while there is no list of the current connection. */
 const currentSessions = ({ phone: { gateway } }: Settings): readonly DeviceSession[] | null =>
   gateway.authed && gateway.sessions.sessionsFresh ? gateway.sessions.sessions : null;
 
-/** What was confirmed with "straight away" must not fail in silence, even when the page is closed by then. */
+/** The confirmation said "straight away", so a failure is told even if the page has closed since. */
 async function tellFailure(ended: Promise<boolean>, what: string): Promise<void> {
   if (!(await ended)) showAlert(`Couldn’t sign ${what} out.`, 'Check your connection and try again.');
 }
@@ -59,7 +59,7 @@ function DevicesSection() {
   const askEnd = (session: DeviceSession) =>
     showAlert(
       `Sign out ${session.label}?`,
-      // Two devices may have one name.
+      // The sign-in date tells apart two devices of the same name.
       `${signedIn(session)}\n\nIt loses access straight away and any call it’s in ends.`,
       [
         CANCEL,

@@ -51,7 +51,7 @@ function storageHint(figures: StoreCount | undefined, whenNone: string): string 
 function AutoDownload() {
   const { gateway, prefs } = useSettings().phone;
   const on = useStore(prefs, ({ autoDownloadFromFriends }) => autoDownloadFromFriends);
-  // Before the server has said what it can do, nothing is held against it.
+  // Until the server has told its features, don't call this one unsupported.
   const unsupported = useGatewayValue(gateway, (g) => g.authed && g.features.mediaAttachments !== true);
   return (
     <SettingsToggle
@@ -109,7 +109,7 @@ function ServerCopy({ item }: { readonly item: MediaUsageItem }) {
   const ask = () =>
     showAlert(
       'Remove the server copy?',
-      // The list may have changed under the finger.
+      // The list may have moved under the finger, so the question names the file.
       `${size} in ${place} · ${times}\n\nThe message stays, and every device that already downloaded it keeps it. A device that never loaded it will see "Deleted".`,
       [CANCEL, { text: 'Remove', style: 'destructive', onPress: () => void remove() }],
     );

@@ -2,14 +2,14 @@ import type { LocalMediaStore, MediaStoreStats } from '../../../media/types';
 import { createStore, type Readable } from '../../../state/store';
 
 export interface LocalImages extends Readable<MediaStoreStats | null> {
-  /** Gives the function that ends it. */
+  /** Follows the store; returns the function that stops it. */
   start(): () => void;
 }
 
 const sameStats = (a: MediaStoreStats | null, b: MediaStoreStats | null) =>
   a === b || JSON.stringify(a) === JSON.stringify(b);
 
-/** What this device keeps of the account's media; null until it is known. */
+/** How much media this device keeps for the account; null until the store is ready. */
 export function createLocalImages(
   store: Pick<LocalMediaStore, 'ready' | 'stats' | 'subscribe'>,
 ): LocalImages {

@@ -59,7 +59,7 @@ function BlockedRow() {
 }
 
 function BusyPausedRow({ until }: { readonly until: number | undefined }) {
-  // "Until tomorrow" is "until 9:00" the next day.
+  // The hint names the end relative to today, so it changes at midnight.
   useMidnightRefresh();
   return (
     <SettingsValue

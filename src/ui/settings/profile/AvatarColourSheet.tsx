@@ -61,7 +61,7 @@ const styles = createStyles({
     gap: space.xs,
     paddingVertical: space.sm,
     borderRadius: radius.md,
-    // The scroller would cut the frame of the focus.
+    // Drawn inside the button, because the scroller would cut off an outline around it.
     outlineOffset: -2,
   },
   pressed: { backgroundColor: colors.bgElevated },

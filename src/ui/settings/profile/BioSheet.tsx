@@ -13,7 +13,7 @@ import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
 
 const TITLE = 'Your bio';
-/** From here on it is told how much room is left. */
+/** From this length on, the sheet shows how many characters are left. */
 const COUNTED_FROM = 0.8 * MAX_BIO_LEN;
 
 interface BioSheetProps {

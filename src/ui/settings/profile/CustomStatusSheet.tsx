@@ -30,7 +30,7 @@ const DURATIONS = STATUS_DURATIONS.map(({ id, label }) => ({ value: id, label })
 
 interface CustomStatusSheetProps {
   readonly initial: CustomStatus | undefined;
-  /** Null clears it. */
+  /** Null clears the status. */
   readonly onSave: (status: CustomStatus | null) => void;
   readonly onClose: () => void;
 }
@@ -151,6 +151,6 @@ const styles = createStyles({
   pressed: { opacity: 0.65 },
   emojiText: { fontSize: 24 },
   field: { flex: 1 },
-  // In line with the field.
+  // Aligns the choices with the text field above.
   durations: { marginHorizontal: -space.xs },
 });

@@ -42,24 +42,26 @@ const rollNumber = () => String(randomBelow(10 ** DISCRIMINATOR_LEN)).padStart(D
 
 interface IdentitySheetProps {
   readonly displayName: string;
-  /** The handle. */
+  /** Name and number, as in `Ada#0042`. */
   readonly username: string;
   readonly lastIdentityChangeAt: number | null;
-  /** Why the last change was refused, or something that concerns friends. */
+  /** The server's last refusal, of this change or of a friend request. */
   readonly friendError: string | null;
   readonly clearError: () => void;
-  /** The number only when it changes. False when the server can't hear of it now. */
+  /** `discriminator` is given only if the number changes. Returns false if the server can't be reached. */
   readonly onSubmit: (displayName: string, discriminator?: string) => boolean;
   readonly onClose: () => void;
 }
 
-/** Changes the name and the number by which others find the person: seldom, and only after a question. */
+/**
+ * Changes the name and the number by which others find the person; possible only once in a while, and confirmed first.
+ */
 export function IdentitySheet(props: IdentitySheetProps) {
   const { displayName, username, lastIdentityChangeAt, friendError, clearError, onSubmit } = props;
   const currentNumber = numberOf(username);
   const [name, setName] = useState(displayName);
   const [number, setNumber] = useState(currentNumber);
-  /** The handle that is being given up. */
+  /** The old handle while its change waits for the server; null otherwise. */
   const [savingAs, setSavingAs] = useState<string | null>(null);
   const [unanswered, setUnanswered] = useState(false);
   const saving = savingAs !== null;
@@ -68,7 +70,7 @@ export function IdentitySheet(props: IdentitySheetProps) {
   const latestClear = useLatest(clearError);
   const keyboard = useKeyboardHeight();
 
-  // An error that another screen has left, or that this one leaves, belongs nowhere else.
+  // Clears an error that another screen has left, and this sheet's own when it closes.
   useEffect(() => {
     const { current: clear } = latestClear;
     clear();
@@ -90,7 +92,7 @@ export function IdentitySheet(props: IdentitySheetProps) {
       setUnanswered(true);
     });
   }, [saving]);
-  // A change made elsewhere, or one that was answered late.
+  // The handle was changed on another device, or a late answer has arrived: show the new one.
   const [shownHandle, setShownHandle] = useState(username);
   if (!saving && shownHandle !== username) {
     setShownHandle(username);
@@ -170,7 +172,7 @@ export function IdentitySheet(props: IdentitySheetProps) {
           {...field}
           value={number}
           onChangeText={(text) => {
-            // In the digits of the person's keyboard, which may still be composing them.
+            // Accepts the digits of any script and keeps them as typed: the keyboard may still be composing them.
             setNumber(text.replace(/\P{Nd}/gu, '').slice(0, DISCRIMINATOR_LEN));
             setUnanswered(false);
           }}
@@ -199,7 +201,7 @@ export function IdentitySheet(props: IdentitySheetProps) {
 const styles = createStyles({
   line: { flexDirection: 'row', alignItems: 'center', gap: space.xs, paddingHorizontal: space.md },
   name: { flex: 1 },
-  /** As wide as its digits, which some people have larger. */
+  /** A minimum only: larger text needs more width. */
   number: { minWidth: 68, textAlign: 'center' },
   dimmed: { opacity: 0.5 },
   sign: { color: colors.textDim, fontSize: typeScale.titleLg },

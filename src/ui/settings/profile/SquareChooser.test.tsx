@@ -5,7 +5,7 @@ import { SquareChooser } from './SquareChooser';
 
 type Places = readonly (readonly [x: number, y: number])[];
 
-test('the fingers that move and spread the picture choose what shows of it', async () => {
+test('dragging and pinching choose the part of the picture that shows', async () => {
   const onChoose = vi.fn();
   const size = { w: 1000, h: 600 };
   await render(<SquareChooser picture={new Blob()} size={size} onChoose={onChoose} />);

@@ -20,10 +20,10 @@ import { Picture } from '../../thread/media/Picture';
 
 const TITLE = 'Choose what shows';
 const STEP = 1.25;
-/** Kept free for the heading and the buttons. */
+/** Height kept free for the heading and the buttons. */
 const AROUND = 250;
 
-/** Where the fingers are on the whole, and how far apart. */
+/** The middle of all fingers, and the distance between the first two. */
 function fingersOf({ nativeEvent: { touches } }: GestureResponderEvent) {
   const [one, two] = touches;
   const middle = (key: 'pageX' | 'pageY') =>
@@ -35,11 +35,11 @@ function fingersOf({ nativeEvent: { touches } }: GestureResponderEvent) {
 interface SquareChooserProps {
   readonly picture: Blob;
   readonly size: Size;
-  /** Null when the person turns back. */
+  /** Null if the person cancels. */
   readonly onChoose: (square: SquareCrop | null) => void;
 }
 
-/** Lets the person move a picture beneath the frame that becomes their profile picture. */
+/** Lets the person move and zoom a picture beneath the square that becomes their profile picture. */
 export function SquareChooser({ picture, size, onChoose }: SquareChooserProps) {
   const url = useFileAddress(picture);
   const { width, height } = useWindowDimensions();
@@ -63,7 +63,7 @@ export function SquareChooser({ picture, size, onChoose }: SquareChooserProps) {
       },
       onPanResponderMove(event) {
         const now = fingersOf(event);
-        // Another finger is another middle, and no move.
+        // When a finger is added or lifted, the middle jumps without any movement.
         if (before?.count === now.count) {
           follow.current(now.x - before.x, now.y - before.y, now.spread / before.spread);
         }
@@ -108,7 +108,7 @@ export function SquareChooser({ picture, size, onChoose }: SquareChooserProps) {
   );
 }
 
-/** The browser makes no scrolling and no zooming of its own of these fingers. */
+/** Keeps the browser from scrolling or zooming with these touches. */
 const keepsTouch = { touchAction: 'none' } as ViewStyle;
 
 const styles = createStyles({

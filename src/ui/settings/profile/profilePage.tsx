@@ -41,7 +41,7 @@ function PictureRows({ self }: { readonly self: SelfUser | null }) {
         busy={busy}
         onPress={() => void onChange(chooseSquare)}
       />
-      {/* There from the start of an upload, so that it doesn't come up under a finger at its end. */}
+      {/* Shown from the start of an upload: appearing at its end, the row could come up under a finger. */}
       {(self?.avatarUrl || busy) && (
         <SettingsAction
           tone="danger"

@@ -18,7 +18,7 @@ const field = (name: string) => page.getByRole('textbox', { name, exact: true })
 
 afterEach(() => void vi.restoreAllMocks());
 
-test('a colour is sent when it is another one', async () => {
+test('an avatar colour is sent only if it differs from the current one', async () => {
   const onPick = vi.fn();
   const onClose = vi.fn();
   await render(<AvatarColourSheet current="ocean" onPick={onPick} onClose={onClose} />);
@@ -27,12 +27,12 @@ test('a colour is sent when it is another one', async () => {
   expect([onPick.mock.calls, onClose.mock.calls.length]).toEqual([[['default']], 2]);
 });
 
-test('who has chosen no colour finds "Auto" marked', async () => {
+test('without a chosen colour, "Auto" is marked', async () => {
   await render(<AvatarColourSheet current={undefined} onPick={() => {}} onClose={() => {}} />);
   await expect.element(page.getByRole('radio', { name: 'Auto' })).toBeChecked();
 });
 
-test('a bio is saved without outer blanks, once it differs', async () => {
+test('a bio is saved without outer blanks, and only if it differs', async () => {
   const onSave = vi.fn();
   await render(<BioSheet initial="Skates" onSave={onSave} onClose={() => {}} />);
   await field('Profile bio').fill(' Skates ');
@@ -45,7 +45,7 @@ test('a bio is saved without outer blanks, once it differs', async () => {
   expect(onSave.mock.calls).toEqual([['Swims'], ['']]);
 });
 
-test('a bio that back has closed unsaved is there again, until it is cancelled', async () => {
+test('a bio left unsaved by going back is there again, until it is cancelled', async () => {
   const texts = new Map<string, string>();
   const onClose = vi.fn();
   const open = () =>
@@ -67,7 +67,7 @@ test('a bio that back has closed unsaved is there again, until it is cancelled',
   await expect.element(field('Profile bio')).toHaveValue('Skates');
 });
 
-test('a status ends counted from the moment it is saved, and an empty one is none', async () => {
+test('a status expires counted from the moment it is saved, and an empty one clears it', async () => {
   const onSave = vi.fn();
   const initial = { emoji: '🏔️', text: 'Hiking', expiresAt: Date.now() + 3 * HOUR_MS };
   await render(<CustomStatusSheet initial={initial} onSave={onSave} onClose={() => {}} />);
@@ -86,7 +86,7 @@ test('a status ends counted from the moment it is saved, and an empty one is non
   expect(onSave).toHaveBeenLastCalledWith(null);
 });
 
-test('from the emoji a phone on its side finds back to the status', async () => {
+test('on a phone held sideways, the emoji picker leads back to the status', async () => {
   await page.viewport(740, 360);
   onTestFinished(() => page.viewport(414, 896));
   await render(<CustomStatusSheet initial={undefined} onSave={() => {}} onClose={() => {}} />);
@@ -126,7 +126,7 @@ async function openIdentity(lastIdentityChangeAt: number | null = null, reachabl
   };
 }
 
-test('a new name is asked about, waits for the server and closes the sheet once it is taken', async () => {
+test('a new name is confirmed first, waits for the server and closes the sheet once accepted', async () => {
   const { onSubmit, onClose, update, save } = await openIdentity();
   await field('Display name').fill(' Ada  ');
   await expect.element(button('Save')).toBeDisabled();
@@ -146,7 +146,7 @@ test('a new name is asked about, waits for the server and closes the sheet once 
   expect(onClose).toHaveBeenCalledOnce();
 });
 
-test('the number is there as a whole, however large the letters are', async () => {
+test('the number is shown in full at any text size', async () => {
   await openIdentity();
   const number = field('Number').element() as HTMLInputElement;
   for (const size of ['16px', '29px']) {
@@ -155,7 +155,7 @@ test('the number is there as a whole, however large the letters are', async () =
   }
 });
 
-test('no answer is told, and at once where nobody can hear', async () => {
+test("a change that can't reach the server is reported at once", async () => {
   const offline = await openIdentity(null, false);
   await offline.save('Adda');
   const silence = page.getByText(SILENCE);
@@ -164,7 +164,7 @@ test('no answer is told, and at once where nobody can hear', async () => {
   await expect.element(silence).not.toBeInTheDocument();
 });
 
-test('an answer that stays out unlocks the fields, and one that comes late shows in them', async () => {
+test('the fields unlock when no answer comes, and show a late one', async () => {
   const setTimer = vi.spyOn(systemClock, 'setTimer');
   const { onClose, update, save } = await openIdentity();
   await save('Adda');
@@ -177,7 +177,7 @@ test('an answer that stays out unlocks the fields, and one that comes late shows
   expect(onClose).not.toHaveBeenCalled();
 });
 
-test('a name changed lately stays for its time', async () => {
+test("a recently changed name can't be changed again yet", async () => {
   await openIdentity(Date.now() - (IDENTITY_CHANGE_COOLDOWN_DAYS - 1) * DAY_MS);
   await expect.element(page.getByText(/^You can change this again on /).first()).toBeVisible();
   await expect.element(field('Display name')).toHaveAttribute('readonly');

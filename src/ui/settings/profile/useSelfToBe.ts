@@ -4,7 +4,7 @@ import { useStore } from '../../../state/hooks/useStore';
 import { patched } from '../../../state/store';
 import type { SelfUser } from '../../../vocabulary/people/people';
 
-/** The person as they are once the server has heard of all that they have changed here. */
+/** The user's own profile, including changes made here that the server hasn't confirmed yet. */
 export function useSelfToBe({ session, gateway }: Phone): SelfUser | null {
   const self = useStore(session, (now) => now.self);
   const bio = useGatewayValue(gateway, (g) => g.unheard('set-bio').at(-1)?.bio);

@@ -9,10 +9,10 @@ interface Question {
   readonly onChoose: (square: SquareCrop | null) => void;
 }
 
-/** Asks for the part of a picture that shows; `chooser` is the window to draw meanwhile. */
+/** Asks which part of a picture shall show. `chooser` has to be rendered meanwhile. */
 export function useSquareChooser() {
   const [question, setQuestion] = useState<Question | null>(null);
-  /** Null once the page has gone: whoever leaves it has chosen nothing. */
+  /** Null once the page has closed; a question still open then is answered with null. */
   const ask = useRef<((question: Question) => void) | null>(null);
   useEffect(() => {
     let last: Question | null = null;

@@ -1,4 +1,4 @@
-// The app's own phone, over a socket whose server the test plays.
+// The app's real phone, with a socket whose server side the test plays.
 import type { ReactNode } from 'react';
 import { View } from 'react-native';
 import { render } from 'vitest-browser-react';
@@ -21,7 +21,7 @@ const ALL_FEATURES: ServerFeatures = {
 
 type Draw = (gateway: MobileGateway) => ReactNode;
 
-/** Draws a screen of the signed-in person "me". */
+/** Renders a screen for the signed-in person "me". */
 export async function openPhone(draw: Draw, features: ServerFeatures = ALL_FEATURES) {
   const { phone, signIn, sockets, deliver, take } = await startTestPhone({ hosts: { clock: systemClock } });
   await signIn(features);
