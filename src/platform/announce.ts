@@ -17,7 +17,7 @@ function liveRegion(): HTMLElement {
 export function announce(text: string): void {
   const line = document.createElement('div');
   const place = liveRegion();
-  // A region that is filled as it appears goes unread.
+  // Screen readers skip a region that is filled as it appears.
   setTimeout(() => {
     line.textContent = text;
     place.append(line);

@@ -20,18 +20,21 @@ async function start(): Promise<ServiceWorkerRegistration | null> {
 
 let started: Promise<ServiceWorkerRegistration | null> | null = null;
 
-/** What runs apart from the page; null where the browser allows none. */
+/** The app's service worker, started at the first call; null where the browser allows none. */
 export function appWorker(): Promise<ServiceWorkerRegistration | null> {
   started ??= start().catch((error) => {
     log.warn('[worker] the app’s worker did not start', error);
-    // Whoever needs it next tries again.
+    // The next call tries again.
     started = null;
     return null;
   });
   return started;
 }
 
-/** Resolves when the worker has done it. While one develops, there is nothing to do: only a built page names its files. */
+/**
+ * Gives the worker a task, and resolves when it is done. In development there is nothing to do: only a built page lists
+ * its files.
+ */
 async function haveWorker(
   taskOf: (running: string) => { readonly keepApp: string } | { readonly forgetApp: true },
 ): Promise<void> {

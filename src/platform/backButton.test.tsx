@@ -40,7 +40,7 @@ test('presses that come faster than the page, or without a touch between them, e
   const back = vi.fn(() => true);
   const stop = backButton.onPress(back);
   await userEvent.keyboard('a');
-  // The browser's button would pass over the page from then on.
+  // An entry added without a touch would make the browser's back button skip the page.
   const added = vi.spyOn(history, 'pushState');
   history.go(-2);
   await expect.poll(() => back.mock.calls.length).toBe(2);

@@ -14,10 +14,13 @@ export interface BackButton {
 const handlers = new Set<{ handler: BackHandler }>();
 const dispatch = () => [...handlers].reverse().some(({ handler }) => handler());
 
-/** So many presses in a row stay in the app: more than it has layers to close. */
+/** How many presses in a row stay in the app: more than it has layers to close. */
 const GUARDS = 12;
 
-/** Escape, and keys that may be the browser's own, such as those for back, are none to the browser. */
+/**
+ * Whether the browser counts the key as a touch of the page: not Escape, nor keys that may be its own, such as those
+ * for back.
+ */
 const isTouch = ({ key, altKey, ctrlKey, metaKey }: KeyboardEvent) =>
   key !== 'Escape' && !altKey && !ctrlKey && !metaKey;
 
@@ -30,7 +33,7 @@ function install() {
   let pressed: KeyboardEvent | null = null;
   let passedModals = false;
   let handled = false;
-  // On its way down, since the toolkit's fields keep the keys that are pressed in them.
+  // Heard on its way down, since text fields stop the event on its way up.
   window.addEventListener(
     'keydown',
     (event) => {
@@ -47,16 +50,16 @@ function install() {
     handled = ours ? dispatch() : false;
   });
 
-  /** False when nobody took it. */
+  /** Passes a press on as the release of Escape; false when nothing has handled it. */
   const press = () => {
     passedModals = false;
     document.dispatchEvent(new KeyboardEvent('keyup', { key: 'Escape', bubbles: true }));
     return !passedModals || handled;
   };
 
-  // Going back leaves such an entry for the one before it, which is the same page. All are laid down ahead: a quick
-  // second press comes before the page could add another, and the browser's own button passes over a page that adds
-  // any without having been touched since the last press.
+  // Guards are history entries of this same page, so that going back only leads to the one before. All are added ahead:
+  // a quick second press comes before the page could add another, and the browser's back button skips the entries that
+  // a page adds without having been touched since the last press.
   const guardsHere = () => Number(history.state?.backGuard ?? 0);
   let left = 0;
   let leaving = false;
@@ -68,7 +71,7 @@ function install() {
     leaving = left > 0;
     history.go(-left || -1);
   };
-  // A reload comes back to the guards of the page before, and others laid down without a touch would be passed over.
+  // After a reload the guards are still there, and new ones, added without a touch, would be skipped.
   left = guardsHere();
   if (left === 0) guard();
   window.addEventListener('popstate', async () => {
@@ -77,18 +80,18 @@ function install() {
     if (leaving) return leave();
     for (let presses = before - left; presses > 0; presses--) {
       if (!press()) return leave();
-      // What it closed has to be gone for the next one.
+      // What this press has closed must be gone before the next one.
       await nextTask();
     }
     if (left === 0) guard();
   });
-  // Where nothing lay before this page we are still here, unguarded, so that one more press closes the app.
-  // Whoever goes on using it instead is guarded again.
+  // If the history holds nothing before this page, the page is still open, but without guards: one more press closes
+  // the app. Going on using it sets them again.
   window.addEventListener('pointerdown', guard, true);
   window.addEventListener('keydown', (event) => isTouch(event) && guard(), true);
 }
 
-// After a reload each of them takes a press, whether or not anything is open yet.
+// After a reload the guards are still in the history, and each takes a press, whether or not anything is open yet.
 if (typeof history !== 'undefined' && history.state?.backGuard) install();
 
 export const backButton: BackButton = {

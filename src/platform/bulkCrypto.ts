@@ -1,4 +1,4 @@
-// Cryptography over whole files, which leaves the page free meanwhile.
+// Cryptography over whole files that doesn't block the page.
 import { createBulkRunner } from './bulkRunner';
 
 type Bytes = Uint8Array<ArrayBuffer>;
@@ -14,7 +14,7 @@ export interface BulkCipher {
 
 /** AES-256-GCM. */
 export function createBulkCipher(key: Bytes): BulkCipher {
-  // Plain http has none.
+  // Browsers have no WebCrypto on plain http.
   const { subtle } = globalThis.crypto;
   if (!subtle) {
     return {
@@ -35,13 +35,13 @@ export function createBulkCipher(key: Bytes): BulkCipher {
 export interface BulkHash {
   /** Resolves when there is room for more. */
   update(data: Bytes): Promise<void>;
-  /** Ends the hash; it must be called, though nobody may want what it gives. */
+  /** Ends the hash and frees it. To be called even if nobody wants the result. */
   digest(): Promise<Bytes>;
 }
 
 let lastHash = 0;
 
-/** A SHA-256 over data that arrives in pieces, which WebCrypto has not. */
+/** A SHA-256 over data that arrives in pieces, which WebCrypto can't compute. */
 export function startBulkHash(): BulkHash {
   lastHash++;
   const id = lastHash;
@@ -51,7 +51,7 @@ export function startBulkHash(): BulkHash {
     async update(data) {
       const done = before;
       before = run('hashMore', id, data);
-      // Heard of by the next call.
+      // The next call reports a failure.
       before.catch(() => {});
       await done;
     },

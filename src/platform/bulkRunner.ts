@@ -1,4 +1,4 @@
-// Heavy work, which leaves the page free meanwhile.
+// Runs heavy work in a worker, so that it doesn't block the page.
 import type { BulkWork } from './bulkWork';
 import { log } from './log';
 
@@ -10,7 +10,7 @@ async function onThePage(): Promise<RunWork> {
   return async (name, ...args) => (bulkWork[name] as (...args: readonly unknown[]) => never)(...args);
 }
 
-/** `onEnd`: it has started, and then broken down. */
+/** `onEnd` is called when a worker that had started breaks down. */
 function inAWorker(onEnd: () => void): Promise<RunWork> {
   const worker = new Worker(new URL('./bulkWorker.ts', import.meta.url), { type: 'module' });
   const calls = new Map<number, { resolve(value: unknown): void; reject(reason: unknown): void }>();
@@ -27,7 +27,7 @@ function inAWorker(onEnd: () => void): Promise<RunWork> {
       const error = new Error('The worker has failed');
       for (const call of calls.values()) call.reject(error);
       calls.clear();
-      // Too late to be heard once it has started; then the next work starts another.
+      // Once the worker has started, nobody hears of `reject`: `onEnd` makes the next call start another worker.
       if (isReady) onEnd();
       reject(error);
     };
@@ -46,7 +46,7 @@ function inAWorker(onEnd: () => void): Promise<RunWork> {
   });
 }
 
-/** Has a worker of its own from the first work on, so that what one breaks costs the others nothing. */
+/** Each runner has its own worker from its first call on: work that breaks one doesn't harm the others. */
 export function createBulkRunner(): RunWork {
   let started: Promise<RunWork> | null = null;
   const start = () =>

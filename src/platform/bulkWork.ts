@@ -1,4 +1,4 @@
-// Work over many bytes, for wherever it runs: in a worker of its own, or on the page where there is none.
+// Work over many bytes. It runs in a worker, or on the page where there is none.
 import { aesGcmOpen, aesGcmSeal } from './aesGcm';
 import { type RunningHash, startHash } from './crypto';
 import { drawingWork } from './drawingWork';

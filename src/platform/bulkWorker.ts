@@ -10,5 +10,5 @@ addEventListener('message', async ({ data }: MessageEvent<[number, keyof typeof 
     postMessage([call, false, error]);
   }
 });
-// Tells that it could be loaded.
+// Tells the page that the worker has loaded.
 postMessage(null);

@@ -21,17 +21,17 @@ export interface CallAudio {
 interface Melody {
   readonly hz: readonly number[];
   readonly loudness: number;
-  /** When its tones begin. */
+  /** When the tones begin, in seconds from the start. */
   readonly tonesAt: readonly number[];
   readonly toneSec: number;
-  /** Until it begins again. */
+  /** Seconds until the melody begins again. */
   readonly roundSec: number;
 }
 
 const RINGBACK: Melody = { hz: [425], loudness: 0.12, tonesAt: [0], toneSec: 1, roundSec: 5 };
 const RING: Melody = { hz: [440, 554], loudness: 0.3, tonesAt: [0, 0.6], toneSec: 0.4, roundSec: 3 };
 
-/** A tone that begins at once would click. */
+/** How long a tone fades in and out: one that begins at once would click. */
 const FADE_SEC = 0.02;
 
 function oneRound(context: AudioContext, { hz, loudness, tonesAt, toneSec, roundSec }: Melody): AudioBuffer {
@@ -52,7 +52,7 @@ function oneRound(context: AudioContext, { hz, loudness, tonesAt, toneSec, round
 
 /** Plays a melody again and again; gives the function that ends it. */
 function playAgainAndAgain(melody: Melody): () => void {
-  // A page that nobody has touched yet stays silent.
+  // Browsers play nothing on a page that nobody has touched yet.
   const context = new AudioContext();
   const source = context.createBufferSource();
   source.buffer = oneRound(context, melody);
@@ -80,7 +80,7 @@ function createMelody(melody: Melody) {
 const ringback = createMelody(RINGBACK);
 const ring = createMelody(RING);
 
-/** A page is heard where the system wants it. */
+/** In a browser, the system chooses where sound is heard. */
 export const callAudio: CallAudio = {
   canRoute: false,
   start() {},

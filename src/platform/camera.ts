@@ -9,7 +9,7 @@ export interface RecordOptions {
   readonly sound: boolean;
   /** The recording ends by itself before the file grows larger. */
   readonly maxBytes: number;
-  /** How long it runs already. */
+  /** Called again and again with how long the recording has run. */
   readonly onProgress?: (ms: number) => void;
 }
 
@@ -24,7 +24,7 @@ export interface Camera {
   readonly stream: MediaStream;
   takePicture(): Promise<Size & { readonly picture: Blob }>;
   record(options: RecordOptions): Promise<Recording>;
-  /** There is a lamp beside the lens. */
+  /** Whether the camera has a light. */
   readonly hasLight: boolean;
   light(on: boolean): void;
   /** The system took the camera away, or it was unplugged. */
@@ -37,12 +37,12 @@ const FACING: Readonly<Record<Lens, string>> = { back: 'environment', front: 'us
 const VIDEO_SIZE = { width: { ideal: 1280 }, height: { ideal: 720 } };
 const VIDEO_BPS = 2_500_000;
 const TELL_EVERY_MS = 250;
-/** A finished piece ends where the next whole picture begins. */
+/** The length of a recorded piece; each ends where the next key frame begins. */
 const PIECE_MS = 1000;
-/** What still comes after the stop: at this rate far less. */
+/** Room for what still comes after the stop: at this bit rate it is far less. */
 const LAST_PIECES_BYTES = 2_097_152;
 
-/** The first is what other phones play. */
+/** In order of preference: other phones can play the first. */
 const VIDEO_TYPES = ['video/mp4;codecs=avc1.42E01F,mp4a.40.2', 'video/mp4', 'video/webm'];
 
 const endTracks = (stream: MediaStream) => {
@@ -87,13 +87,14 @@ async function record(picture: MediaStream, options: RecordOptions): Promise<Rec
   return { video, stop };
 }
 
-/** Whether there is more than one to choose from. */
 export async function hasSeveralCameras(): Promise<boolean> {
   const devices = (await navigator.mediaDevices?.enumerateDevices()) ?? [];
   return devices.filter(({ kind }) => kind === 'videoinput').length > 1;
 }
 
-/** Rejects when there is none, or none that may be used; asks the person where that is still open. */
+/**
+ * Asks the person for permission where that is still open. Rejects when there is no camera, or none that may be used.
+ */
 export async function openCamera(lens: Lens): Promise<Camera> {
   const stream = await navigator.mediaDevices.getUserMedia({
     video: { facingMode: FACING[lens], ...VIDEO_SIZE },
@@ -124,7 +125,7 @@ export type CameraFault = Extract<PermissionStanding, 'askable' | 'blocked'> | '
 
 /** Why the camera could not be opened. */
 export async function cameraFault(error: unknown): Promise<CameraFault> {
-  // Missing on plain http, where nobody can grant it either.
+  // `mediaDevices` is missing on plain http, where nobody can grant access either.
   if (!navigator.mediaDevices) return 'blocked';
   const name = error instanceof DOMException ? error.name : '';
   if (name === 'NotFoundError') return 'missing';

@@ -6,7 +6,7 @@ import { clipboard } from './clipboard';
 
 afterEach(() => vi.restoreAllMocks());
 
-/** As on plain http, where the browser has no other way. */
+/** As on plain http, where browsers have no `navigator.clipboard`. */
 const takeClipboardAway = () =>
   vi.spyOn(navigator, 'clipboard', 'get').mockReturnValue(undefined as unknown as Clipboard);
 
@@ -29,7 +29,7 @@ test('a text is copied out of an open sheet, which holds on to the focus', async
   await expect.element(field).toHaveValue('two\nlines');
 });
 
-test('who asks hears when nothing was copied', async () => {
+test('copying rejects when nothing was copied', async () => {
   takeClipboardAway();
   vi.spyOn(document, 'execCommand').mockReturnValue(false);
   await expect(clipboard.setText('text')).rejects.toThrow('could not be copied');

@@ -12,8 +12,8 @@ export interface Clipboard {
 }
 
 /**
- * The old way, the only one on plain http. The text goes into the browser's own copying, since selecting it in a
- * field would need the focus, which an open sheet does not let go.
+ * Copies by the old `copy` command, the only way on plain http. The text is put into the browser's copy event, since
+ * selecting it in a field would need the focus, which an open sheet does not let go.
  */
 function copyByCommand(text: string) {
   const hand = (event: ClipboardEvent) => {

@@ -14,7 +14,7 @@ interface UserAgentData {
   getHighEntropyValues(names: readonly string[]): Promise<{ readonly model?: string }>;
 }
 
-/** Browsers name one brand that doesn't exist, and what they are built on. */
+/** Beside their own name, browsers list one brand that doesn't exist, and what they are built on. */
 const IS_NO_BROWSER = /not.{0,3}a.{0,3}brand/i;
 const FOUNDATION = 'Chromium';
 

@@ -41,7 +41,7 @@ test('alerts wait for one another, and each ends once', () => {
   expect(heard).toHaveBeenCalledTimes(6);
 });
 
-test('what is put aside waits until it is brought back, and may be taken back meanwhile', () => {
+test('alerts that were put aside wait until they are brought back, and may be taken back meanwhile', () => {
   const dialogs = createDialogs();
   dialogs.alert('Remove?');
   const takeBack = dialogs.alert('Link this device?');

@@ -9,7 +9,7 @@ export interface AlertButton {
 export interface AlertOptions {
   /** Whether back, Escape or a tap outside ends it. */
   cancelable?: boolean;
-  /** Runs when it was ended that way, not after a button. */
+  /** Runs when the alert was ended that way, not after a button. */
   onDismiss?: () => void;
 }
 
@@ -35,9 +35,9 @@ export interface Dialogs {
   subscribe(listener: () => void): () => void;
   /** Ends the alert and runs the button's action. Does nothing for an alert that has ended. */
   press(id: number, button: number): void;
-  /** Ends the alert without a button, if it may be. */
+  /** Ends the alert without a button, if it is cancelable. */
   dismiss(id: number): void;
-  /** Takes back all that wait. */
+  /** Takes back all alerts, the one on screen too. */
   takeBackAll(): void;
   /** Hides what waits now, until the function that it gives brings it back. Later alerts come all the same. */
   putAside(): () => void;
@@ -47,7 +47,7 @@ export function createDialogs(): Dialogs {
   const listeners = createListeners<void>();
   let queue: readonly (AlertRequest & { onDismiss?: () => void })[] = [];
   let lastId = 0;
-  /** The last one that was put aside. */
+  /** The id of the newest alert that was put aside. */
   let restingId = 0;
 
   const current = () => queue.find(({ id }) => id > restingId);

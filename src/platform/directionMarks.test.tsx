@@ -5,7 +5,10 @@ import { render } from 'vitest-browser-react';
 import { keepMarksOut } from './directionMarks';
 import { withinLine } from './locale';
 
-/** As the browser tells of it, without the clipboard, which all tests share. Null leaves it to the browser. */
+/**
+ * Sends the element a copy or paste event, without the real clipboard, which all tests share. Gives the text that the
+ * app has put there; null when the app leaves the event to the browser.
+ */
 function tell(kind: 'copy' | 'paste', element: Element, text = ''): string | null {
   const clipboardData = new DataTransfer();
   clipboardData.setData('text/plain', text);
@@ -26,7 +29,7 @@ test('a name in Hebrew or Arabic is copied from a line and pasted as it is spelt
   getSelection()!.selectAllChildren(line);
   expect(tell('copy', line)).toBe('Your handle: דנה#0042');
 
-  // As other programs copy it.
+  // Other programs copy the name with marks of their own.
   const marked = '\u200f\u202bדנה\u202c#0042';
   const search = page.getByLabelText('Search');
   await search.click();

@@ -1,7 +1,7 @@
-// The app sets names and dates in Hebrew or Arabic apart within its lines, by marks that nobody sees. Whoever copies a
-// name from there wants to find somebody by it, and no search, server or other program knows the marks.
+// Invisible direction marks set names and dates in Hebrew or Arabic apart within the app's lines. They must not be
+// copied with a name: no search, server or other program knows them.
 
-/** Those that `withinLine` adds. What people write may hold others, which belong to it. */
+/** The marks that `withinLine` adds. What people write may hold others, which belong to it. */
 const ADDED = /\u200e?\u2068|\u2069/g;
 const ANY = /[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/g;
 
@@ -18,7 +18,10 @@ function onCopy(event: ClipboardEvent): void {
   event.preventDefault();
 }
 
-/** Fields of one line are for names, codes, addresses and searches; in longer texts the marks may be meant. */
+/**
+ * Removes all marks from what is pasted into a field of one line: those are for names, codes, addresses and searches.
+ * In longer texts the marks may be meant.
+ */
 function onPaste(event: ClipboardEvent): void {
   const { target, clipboardData, defaultPrevented } = event;
   if (defaultPrevented || !(target instanceof HTMLInputElement) || target.type === 'password') return;
@@ -26,11 +29,11 @@ function onPaste(event: ClipboardEvent): void {
   const clean = text.replace(ANY, '');
   if (clean === text) return;
   event.preventDefault();
-  // The only way that the field can undo.
+  // Only text that is inserted like this can be undone in the field.
   document.execCommand('insertText', false, clean);
 }
 
-/** Neither leaves the app with what is copied nor gets into its fields with what is pasted. */
+/** Removes the marks from what is copied out of the app, and from what is pasted into its fields. */
 export function keepMarksOut(): void {
   document.addEventListener('copy', onCopy);
   document.addEventListener('paste', onPaste);

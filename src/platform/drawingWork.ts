@@ -10,7 +10,7 @@ function held(id: number): OffscreenCanvas {
 
 /** Everything that takes long about a picture. A drawing is held under its id until it is closed. */
 export const drawingWork = {
-  /** Of `scaledTo`, the whole picture's size, only the part is kept. */
+  /** Scales the whole picture to `scaledTo`, and keeps only `part` of that. */
   async draw(id: number, picture: Blob, scaledTo: Size, size: Size, part: Crop): Promise<void> {
     // Scaled while it is decoded: the large one would fill the memory for as long as the small one is needed.
     const bitmap = await createImageBitmap(picture, {
@@ -31,7 +31,7 @@ export const drawingWork = {
   },
   async encodeDrawing(id: number, type: string, quality: number): Promise<Blob> {
     const encoded = await held(id).convertToBlob({ type, quality });
-    // What it can't write becomes a PNG without a word.
+    // Instead of a type that it can't write, the browser gives a PNG without an error.
     if (encoded.type !== type) throw new Error(`This browser writes no ${type}`);
     return encoded;
   },

@@ -1,17 +1,19 @@
-// What goes wrong in the app's own code without ending it: a handler that fails on a frame must not keep the next
-// from its turn, but nobody could mend it if its cause were lost.
+// Errors in the app's own code that don't end it. A handler that fails on a frame must not keep the next one from its
+// turn, but without a log nobody could find the cause.
 import { log } from './log';
 
 let hear: (fault: string) => void = () => {};
 
-/** For tests, which are to fail by it. */
+/** For tests, which fail if the app logs a fault. */
 export function hearFaults(listener: (fault: string) => void): void {
   hear = listener;
 }
 
 const PLACE = /^\s*at |^[^@\s]*@\S+:\d+:\d+$/;
 
-/** Its kind and where it came about, never its words: they may quote people, and a stack begins with them. */
+/**
+ * The error's type and the places in its stack, never its message: that may quote people, and a stack begins with it.
+ */
 function causeOf(error: unknown): string {
   if (!(error instanceof Error)) return typeof error;
   const { name, message, stack = '' } = error;

@@ -41,7 +41,7 @@ export interface Folder {
   read(name: string): Promise<Uint8Array<ArrayBuffer> | null>;
   /** The contents without reading them, good until the file changes. */
   blob(name: string): Promise<Blob | null>;
-  /** Whole or not at all, in place of an earlier file. */
+  /** Replaces an earlier file; the new one appears whole or not at all. */
   write(name: string, data: Blob | Uint8Array<ArrayBuffer>): Promise<void>;
   /** For files too large for memory. */
   openWriter(name: string): Promise<FileWriter>;
@@ -54,7 +54,7 @@ export interface Folder {
 /** Each write costs a call to the browser's other process, which takes as long as writing this much. */
 const WRITTEN_AT_ONCE = 1024 * 1024;
 
-/** Writes in large pieces, one of them while the next is gathered. What fails is heard of by a later call. */
+/** Writes in large pieces, one of them while the next is gathered. A later call reports what has failed. */
 function inLargePieces(writer: FileWriter): FileWriter {
   let gathering = new Uint8Array(WRITTEN_AT_ONCE);
   let spare = new Uint8Array(WRITTEN_AT_ONCE);
@@ -100,7 +100,7 @@ export function createFolder(openBackend: () => Promise<FileBackend>): Folder {
   const ready = opened.then(async (backend) => {
     for (const [name, stat] of await backend.list()) index.set(name, stat);
   });
-  // Whoever needs a file hears of the failure from its own call.
+  // Each call on the folder reports the failure itself.
   ready.catch(() => {});
 
   // Changes happen one after another, so that a late older one never wins.
@@ -185,7 +185,7 @@ export function createFolder(openBackend: () => Promise<FileBackend>): Folder {
     openWriter: (name) =>
       inTurn(async (backend) => {
         const writer = await startWriter(backend, name);
-        // In turn as well, so that a deletion falls before or after it, never within.
+        // `close` has its turn as well, so that a deletion falls before or after it, never within.
         return inLargePieces({ ...writer, close: () => inTurn(() => writer.close()) });
       }),
     delete: (name) => inTurn((backend) => remove(backend, name)),
@@ -193,7 +193,7 @@ export function createFolder(openBackend: () => Promise<FileBackend>): Folder {
       inTurn(async (backend) => {
         const open = [...writers.keys()].filter((name) => name.startsWith(prefix));
         const all = [...new Set([...names(prefix), ...open])];
-        // All at once, for the app may end before the last of many; and one that fails keeps no other.
+        // All at once, for the app may end before the last of many; and one that fails must not stop the others.
         const results = await Promise.allSettled(all.map((name) => remove(backend, name)));
         for (const result of results) if (result.status === 'rejected') throw result.reason;
       }),
@@ -210,14 +210,14 @@ export function createFolder(openBackend: () => Promise<FileBackend>): Folder {
   };
 }
 
-/** Not in the types yet. */
+/** `move` is not in the types yet. */
 interface MovableHandle extends FileSystemFileHandle {
   /** Replaces a file that has the name. */
   move(name: string): Promise<void>;
 }
 
-// Ends every finished file's name on disk; encoded names hold none themselves. What lacks it is a write that
-// never came to its end, ours or the browser's own hidden copy.
+// Ends the name of every finished file on disk; no encoded name contains it. A file without it is an unfinished write,
+// ours or the browser's own hidden copy.
 const FINISHED = '=';
 
 /** The origin-private file system; its writes go to a hidden copy that takes the file's place at the end. */
@@ -248,8 +248,8 @@ export async function privateFiles(folder: string): Promise<FileBackend> {
     },
     read: async (name) => (await directory.getFileHandle(onDisk(name))).getFile(),
     async open(name) {
-      // A file must be there, if empty, before it can be written, so it gets its name at the end. The one that has
-      // the name is never written itself: the browser would keep it locked for a moment after a write given up.
+      // A file has to exist before it can be written, so it gets its name only at the end. A file that has its name is
+      // never written itself: after an aborted write, the browser would keep it locked for a moment.
       const handle = await directory.getFileHandle(randomUuid(), { create: true });
       const stream = await handle.createWritable();
       return {
@@ -329,7 +329,7 @@ let cache: Folder | null = null;
 let media: Folder | null = null;
 
 export const files = {
-  /** What the person would miss. */
+  /** Files that the person would miss. */
   get documents(): Folder {
     if (!documents) {
       documents = createFolder(() => openHere('documents'));
@@ -338,7 +338,7 @@ export const files = {
     }
     return documents;
   },
-  /** What can be fetched or made again. */
+  /** Files that can be fetched or made again. */
   get cache(): Folder {
     cache ??= createFolder(() => openHere('cache'));
     return cache;

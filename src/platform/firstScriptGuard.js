@@ -1,9 +1,9 @@
-// Stands in the built page itself. A host that is just being updated may lack the app's first script, have only half of
-// it or give its page for it: then the app starts as soon as the script is there.
+// Part of the built page itself. While a host is being updated, the app's first script may be missing or incomplete, or
+// the host's page may come in its place: then the page loads again until the script is there.
 addEventListener('load', async () => {
   if (globalThis.System) return;
   await new Promise((resolve) => setTimeout(resolve, 3000));
-  // The browser may hold what came in its place.
+  // The browser's cache may hold what came in place of the script.
   const { src } = document.querySelector('script[src]');
   await fetch(src, { cache: 'reload' })
     .then((answer) => answer.blob())

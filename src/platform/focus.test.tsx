@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { returnFocus } from './focus';
 
-test('what closes when nothing had the focus before it takes no key from what is written next', async () => {
+test('when a view closes and nothing had the focus before it, no key typed next is refused', async () => {
   const field = document.createElement('input');
   document.body.append(field);
   returnFocus(document.body);

@@ -5,7 +5,7 @@ const REACHED_BY_TAB =
 
 const opensKeyboard = (element: Element | null) => element?.matches('input, textarea') === true;
 
-/** Tab goes round within the element. */
+/** Keeps Tab within the element: after its last stop comes the first. */
 function goRound(event: KeyboardEvent): void {
   if (event.key !== 'Tab' || event.defaultPrevented) return;
   const root = event.currentTarget as HTMLElement;
@@ -20,20 +20,20 @@ function goRound(event: KeyboardEvent): void {
 }
 
 interface HeldFocus {
-  /** The view is not left by Tab either. */
+  /** Tab doesn't lead out of the view either. */
   readonly closed: boolean;
-  /** What had the focus when the view was asked for: by now a field within may have taken it. */
+  /** What had the focus when the view was opened: by now a field within the view may have taken it. */
   readonly before: unknown;
 }
 
-/** Gives the focus back to what had it before a view came that goes now, but to no text field. */
+/** Called when a view goes: gives the focus back to what had it before the view came, unless that is a text field. */
 export function returnFocus(before: unknown, view?: Element): void {
-  // Nothing had it.
+  // Nothing had the focus before.
   if (before === document.body) return;
   // What the view covered may still be hidden until all is drawn.
   queueMicrotask(() => {
     const at = document.activeElement;
-    // Elsewhere by now, the focus was moved on purpose; and a text field would bring up the keyboard.
+    // A focus that is elsewhere by now was moved there on purpose. A text field would bring up the keyboard.
     const isLost = at === null || at === document.body || view?.contains(at) === true;
     if (isLost && before instanceof HTMLElement && before.isConnected && !opensKeyboard(before)) {
       before.focus({ preventScroll: true });
@@ -43,8 +43,8 @@ export function returnFocus(before: unknown, view?: Element): void {
 }
 
 /**
- * Moves the keyboard and the screen reader into a view, given by its ref, that has come to lie over others;
- * the answer gives them back.
+ * Moves the keyboard and the screen reader into a view, given by its ref, that has come to lie over others. Returns the
+ * function that gives them back.
  */
 export function holdFocus(view: unknown, { closed, before }: HeldFocus): () => void {
   if (!(view instanceof HTMLElement)) return () => {};
@@ -59,7 +59,7 @@ export function holdFocus(view: unknown, { closed, before }: HeldFocus): () => v
   };
 }
 
-/** Who takes the focus when it is lost in a view. */
+/** By view: the element that takes the focus when it is lost there. */
 const heirs = new WeakMap<Element, HTMLElement>();
 
 /** An element and all that it stands in, from the inside out. */
@@ -67,14 +67,14 @@ const lineOf = (element: Element | null): Element[] =>
   element ? [element, ...lineOf(element.parentElement)] : [];
 
 /**
- * When what had the focus goes from a view, the keyboard and the screen reader would lose their place: the heir
- * takes them, or that of a view within this one. Both are given by their refs.
+ * When the focused element disappears from a view, the keyboard and the screen reader would lose their place: `heir`
+ * takes them, or the heir of a view within this one. Both are given by their refs.
  */
 export function inheritFocus(view: unknown, heir: unknown): () => void {
   if (!(view instanceof HTMLElement && heir instanceof HTMLElement)) return () => {};
   heir.tabIndex = -1;
   heirs.set(view, heir);
-  /** What had the focus last, and all that it stood in. */
+  /** The element that had the focus last, and all that it stood in. */
   let path: readonly Element[] = [];
   const remember = () => {
     path = view.contains(document.activeElement) ? lineOf(document.activeElement) : [];

@@ -4,7 +4,7 @@ interface ForegroundNotice {
   readonly channel: { readonly id: string; readonly name: string };
   readonly title: string;
   readonly body: string;
-  /** What the system is to leave to the app meanwhile. */
+  /** The devices that the app uses meanwhile. */
   readonly devices?: readonly ('microphone' | 'camera')[];
 }
 

@@ -1,6 +1,7 @@
 import { clipboard } from './clipboard';
 
-// A page or a drawing opened from here would run in the app's own name, beside its keys.
+// Only files of these types are opened: a web page or an SVG drawing would run with the app's own rights, beside its
+// keys.
 const SAFE_TO_SHOW = /^(image\/(png|jpeg|gif|webp|avif|bmp)|(video|audio)\/[\w.-]+|application\/pdf)$/;
 
 // A download reads the address a while after the click.
@@ -30,7 +31,7 @@ export function openFile(file: Blob, name: string, mime: string): 'opened' | 'sa
     saveFile(file, name);
     return 'saved';
   }
-  // Its address lives as long as the app: a film is read while it plays.
+  // The address is never revoked: a film is read while it plays.
   click(new Blob([file], { type }), (anchor) => {
     anchor.target = '_blank';
     anchor.rel = 'noopener';

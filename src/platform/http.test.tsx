@@ -14,7 +14,7 @@ test('a file goes up and comes down with its progress', async () => {
   expect(heard.at(-1)).toEqual([body.size, body.size]);
 });
 
-test('who gives up a transfer ends it, before it starts or halfway', async () => {
+test('a transfer ends when its caller gives it up, before it starts or halfway', async () => {
   const leaving = new AbortController();
   const options = { signal: leaving.signal, onProgress: () => leaving.abort(new Error('left the screen')) };
   await expect(uploadBlob('/', file, options)).rejects.toThrow('left the screen');

@@ -66,7 +66,7 @@ function transfer(method: string, url: string, body: Blob | null, options: Trans
       reject(signal.reason);
       return;
     }
-    // The newer interface does not report how much was sent.
+    // `fetch` does not report how much was sent.
     const xhr = new XMLHttpRequest();
     const abort = () => xhr.abort();
     xhr.open(method, url);
@@ -109,7 +109,7 @@ async function* piecesOf(response: Response) {
   try {
     for (let next = await reader.read(); !next.done; next = await reader.read()) yield next.value;
   } finally {
-    // Who stops reading wants no more of it.
+    // When the caller stops reading, the download ends.
     await reader.cancel().catch(() => {});
   }
 }
@@ -119,7 +119,7 @@ export async function openDownload(
   url: string,
   { headers, signal }: Omit<TransferOptions, 'onProgress'> = {},
 ): Promise<Download> {
-  // What was kept of an earlier answer would hide how far the server really goes along with a range.
+  // A cached response would hide whether the server supports ranges.
   const response = await fetch(url, { headers, signal, cache: 'no-store', credentials: 'omit' });
   if (!response.ok) void response.body?.cancel();
   const range = /^bytes (\d+)-/.exec(response.headers.get('content-range') ?? '');

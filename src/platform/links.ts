@@ -5,7 +5,7 @@ import { parseUrl } from './url';
 export interface Links {
   /** The address that opened the app; null when there is none. */
   initialUrl(): string | null;
-  /** Lets the next start of the app be an ordinary one. */
+  /** Removes that address, so that the next start of the app is an ordinary one. */
   forgetInitialUrl(): void;
   /** Addresses that reach the running app. */
   onUrl(listener: (url: string) => void): () => void;
@@ -30,7 +30,7 @@ export const links: Links = {
   initialUrl: () => (typeof location === 'undefined' ? null : location.href),
   forgetInitialUrl() {
     forgetPath();
-    // The entries below have the address too, until somebody goes back to them.
+    // Earlier entries of the history have the address too; it is removed when somebody goes back to them.
     window.addEventListener('popstate', forgetPath, true);
   },
   // From outside, a link opens a page of its own and never reaches this one.

@@ -9,7 +9,7 @@ export interface Listeners<T> {
 }
 
 export function createListeners<T>(): Listeners<T> {
-  // An entry a subscription: the same function may listen twice and stop once.
+  // One entry for each subscription: the same function may listen twice and stop once.
   const entries = new Set<{ listener: (value: T) => void }>();
   return {
     add(listener) {

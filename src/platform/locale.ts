@@ -67,8 +67,7 @@ const formatters = new Map<string, Intl.DateTimeFormat>();
 const FROM_THE_RIGHT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/;
 
 /**
- * The words around it are English: a date or a name in Hebrew or Arabic must not turn the line, or the times behind
- * it, around.
+ * Marks a date or a name in Hebrew or Arabic, so that it doesn't turn the English line, or the times behind it, around.
  */
 export const withinLine = (text: string): string =>
   FROM_THE_RIGHT.test(text) ? `\u200e\u2068${text}\u2069` : text;

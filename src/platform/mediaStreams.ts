@@ -12,7 +12,7 @@ export interface MediaTrack {
   /** Gives the device back; the track never starts again. */
   stop(): void;
   applyConstraints(constraints: CameraConstraints): Promise<void>;
-  /** The device is gone, or something else has taken it. `stop` says nothing. */
+  /** Comes when the device is gone, or something else has taken it, but not after `stop`. */
   addEventListener(type: 'ended', listener: () => void): void;
 }
 
@@ -25,7 +25,7 @@ export interface MediaTracks {
   removeTrack(track: MediaTrack): void;
 }
 
-/** The one that looks at the person, and the one that looks away. */
+/** The front camera and the back camera. */
 export type Lens = 'user' | 'environment';
 
 export interface CameraConstraints {
@@ -46,12 +46,12 @@ export interface MediaStreams {
 }
 
 async function open(wanted: MediaStreamConstraints): Promise<MediaTracks> {
-  // Missing on plain http.
+  // `mediaDevices` is missing on plain http.
   if (!navigator.mediaDevices) throw new NotAvailable('Recording');
   return navigator.mediaDevices.getUserMedia(wanted);
 }
 
-/** Gives its devices back. */
+/** Stops all tracks, which gives their devices back. */
 export const stopTracks = (stream: MediaTracks | null): void => {
   for (const track of stream?.getTracks() ?? []) track.stop();
 };

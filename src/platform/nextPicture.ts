@@ -1,9 +1,11 @@
 import { nextTask } from './nextTask';
 
-/** Longer than any screen takes between two pictures; a page that was covered meanwhile draws none. */
+/**
+ * How long to wait for a repaint: longer than any screen takes between two. A page that was covered meanwhile has none.
+ */
 const NO_PICTURE_MS = 100;
 
-/** Runs `work` just before the next picture is drawn, or soon where nothing is drawn since nobody looks. */
+/** Runs `work` just before the next repaint, or soon where there is none because the page is hidden. */
 export function beforeNextPicture(work: () => void): void {
   if (document.visibilityState === 'hidden') {
     void nextTask().then(work);
@@ -18,6 +20,6 @@ export function beforeNextPicture(work: () => void): void {
   const timer = setTimeout(run, NO_PICTURE_MS);
 }
 
-/** Runs `work` when the next picture is on its way to the screen. */
+/** Runs `work` when the next repaint is on its way to the screen. */
 export const afterNextPicture = (work: () => void): void =>
   beforeNextPicture(() => void nextTask().then(work));

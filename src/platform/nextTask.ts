@@ -1,6 +1,6 @@
 /**
- * Lets the page draw, and everybody else do what is due, before long work goes on. By a message to oneself, since a
- * hidden page's timers come late.
+ * Lets the page draw, and other tasks run, before long work goes on. Uses a message to itself, since a hidden page's
+ * timers come late.
  */
 export const nextTask = () =>
   new Promise<void>((resolve) => {

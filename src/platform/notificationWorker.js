@@ -7,7 +7,7 @@ self.addEventListener('notificationclick', (event) => {
 });
 
 async function openApp(pages, press) {
-  // The most recently used comes first. Pages of the server's own may be open beside the app.
+  // The most recently used window comes first. Pages of the server's own may be open beside the app.
   const windows = await self.clients.matchAll({ type: 'window', includeUncontrolled: true });
   const running = windows.find(({ url }) => pages.includes(url.split(/[?#]/, 1)[0]));
   if (!running) {

@@ -76,7 +76,7 @@ function listenToWorker() {
   navigator.serviceWorker.startMessages();
 }
 
-// Without a worker they live as long as the page does.
+// Notifications shown without a worker, by id. They live as long as the page does.
 const ofPage = new Map<string, { notification: Notification; channelId: string }>();
 
 function displayFromPage({ id, channelId, title }: NotificationContent, options: NotificationOptions) {

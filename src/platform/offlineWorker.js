@@ -4,11 +4,12 @@
 
 const START = self.registration.scope;
 const CACHE = `rozerivu ${START}`;
-/** A server that takes longer is as good as none. */
+/** How long to wait for the server before the version that is kept opens. */
 const PATIENCE_MS = 4000;
 const PAGE_HEADERS = {
   'Content-Type': 'text/html; charset=utf-8',
-  // Around the app, another page could lead the person's taps. The page itself can't forbid that.
+  // Otherwise another page could show the app in a frame and make people press its buttons. The page itself can't
+  // forbid that.
   'Content-Security-Policy': "frame-ancestors 'none'",
 };
 
@@ -19,10 +20,10 @@ function filesOf(page) {
 }
 
 const fetchFile = ([url, integrity]) =>
-  // The browser itself may hold what the host once gave in place of the file.
+  // The browser's cache may hold what the host once gave in place of the file.
   fetch(url, { integrity }).catch(() => fetch(url, { integrity, cache: 'reload' }));
 
-/** Resolves when all of this version has arrived. */
+/** Stores a version of the app; resolves when all its files have arrived. */
 async function keepVersion(page) {
   const cache = await caches.open(CACHE);
   const kept = new Set((await cache.keys()).map(({ url }) => url));
@@ -38,7 +39,7 @@ async function keepVersion(page) {
 
 let onItsWay = { page: '', whole: Promise.resolve() };
 
-/** The same, for whoever asks again while it is still on its way. */
+/** Like `keepVersion`, but calls for a version that is already on its way share its download. */
 function bringVersion(page) {
   if (onItsWay.page !== page) {
     const whole = keepVersion(page).finally(() => {
@@ -49,7 +50,7 @@ function bringVersion(page) {
   return onItsWay.whole;
 }
 
-/** Brings what the server has now, and drops what no open page needs; `running` is the one that asks. */
+/** Stores the server's newest version, and drops the files that no open page needs; `running` is the page that asks. */
 async function keepNewest(running) {
   const page = await (await fetch(START, { cache: 'no-cache' })).text();
   if (filesOf(page)) await bringVersion(page);
@@ -64,19 +65,19 @@ async function keepNewest(running) {
 }
 
 self.addEventListener('activate', (event) => {
-  // The very first worker finds the page that started it, which may be open for days.
+  // The very first worker also serves the page that started it, which may be open for days.
   event.waitUntil(self.clients.claim());
-  // Where workers up to version 0.9 kept the files, not all of them whole.
+  // The cache of workers up to version 0.9, whose files were not always complete.
   event.waitUntil(caches.delete('rozerivu-app'));
 });
 
-/** The next start takes the server's page, however long all that it needs may take. */
+/** Makes the next start take the server's page, however slowly its files come. */
 const forgetPage = async () => (await caches.open(CACHE)).delete(START);
 
 self.addEventListener('message', (event) => {
   const { keepApp, forgetApp } = event.data ?? {};
   if (keepApp === undefined && !forgetApp) return;
-  // Without the server, what is kept stays as it is.
+  // Without the server, the version that is kept stays as it is.
   const done = (forgetApp ? forgetPage() : keepNewest(keepApp)).catch(() => {});
   event.waitUntil(done.then(() => event.ports[0]?.postMessage('done')));
 });
@@ -90,7 +91,7 @@ self.addEventListener('fetch', (event) => {
 });
 
 async function openFile(request) {
-  // Its name changes with what is in it, whatever the host says that it varies with.
+  // A file's name changes with its content, so a `Vary` header doesn't matter.
   return (await caches.match(request, { cacheName: CACHE, ignoreVary: true })) ?? fetch(request);
 }
 
@@ -108,7 +109,7 @@ async function openPage(request) {
 
 async function newestOf(response, { isStart, kept, late }) {
   const { ok, status } = response;
-  // Anything else, such as a question for a password, is meant for the person.
+  // Any other answer, such as a question for a password, is meant for the person.
   if (isStart && (status === 404 || status >= 500)) return kept;
   if (!response.headers.get('content-type')?.startsWith('text/html')) return response;
   const page = await response.clone().text();

@@ -9,7 +9,7 @@ export interface ScreenOrientationLock {
   unlock(): void;
 }
 
-/** The types leave it out, as do some browsers. */
+/** `lock` is missing in the types, and in some browsers. */
 type Lockable = ScreenOrientation & { lock?(orientation: Orientation): Promise<void> };
 
 const screenOrientation = (): Lockable | undefined => globalThis.screen?.orientation;

@@ -12,7 +12,7 @@ export interface Permissions {
   request(name: DevicePermission): Promise<PermissionAnswer>;
   /** "askable" where the browser can't say without asking. */
   standing(name: keyof typeof SOURCES): Promise<Exclude<PermissionStanding, 'unknown'>>;
-  /** Tells how it stands, and of each change; gives back the way out. */
+  /** Calls the listener with the current standing, and at each change. Returns the function that ends this. */
   follow(name: keyof typeof SOURCES, listener: (standing: PermissionStanding) => void): () => void;
 }
 
@@ -23,7 +23,7 @@ const SOURCES = {
 
 const STANDINGS = { granted: 'granted', prompt: 'askable', denied: 'blocked' } as const;
 
-/** What the browser has told once; it keeps each up to date. */
+/** What the browser has answered so far; it keeps each answer up to date. */
 const told = new Map<string, PermissionStatus>();
 
 /** Null where the browser can't say without asking. */
@@ -47,11 +47,11 @@ export const permissions: Permissions = {
   async request(name) {
     if (name === 'BLUETOOTH_CONNECT') return 'granted';
     const { query, media } = SOURCES[name];
-    // Without a pause when it is known: a call that is accepted opens its microphone before anything is drawn.
+    // A known answer is read without a pause: an accepted call opens its microphone before anything is drawn.
     const before = told.get(query)?.state ?? (await state(query));
     if (before === 'granted') return 'granted';
     if (before === 'denied') return 'never_ask_again';
-    // Missing on plain http, where nobody can grant it either.
+    // `mediaDevices` is missing on plain http, where nobody can grant access either.
     if (!navigator.mediaDevices) return 'never_ask_again';
     try {
       const stream = await navigator.mediaDevices.getUserMedia(media);

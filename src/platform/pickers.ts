@@ -7,8 +7,8 @@ export interface PickRequest {
 
 export interface Pickers {
   /**
-   * Nothing when the person turns back; rejects when the dialog can't open. However `multiple` is answered, the
-   * browser keeps to no number.
+   * Gives nothing when the person turns back; rejects when the dialog can't open. With `multiple`, the browser sets no
+   * limit to the number of files.
    */
   pick(request: PickRequest): Promise<readonly File[]>;
 }
@@ -34,7 +34,7 @@ export const pickers: Pickers = {
       };
       input.addEventListener('change', settle);
       input.addEventListener('cancel', settle);
-      // One that isn't part of the page can be cleared away while its dialog is open.
+      // An input that isn't part of the page can be cleared away while its dialog is open.
       document.body.append(input);
       try {
         // Unlike a click, this says so when the browser refuses, as it does without a tap just before.

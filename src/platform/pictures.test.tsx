@@ -17,7 +17,7 @@ const colourAt = (pixels: Uint8ClampedArray, index: number) => {
   return red > blue ? 'red' : 'blue';
 };
 
-/** The note by which a camera says that it was held upright: turn a quarter to the right. */
+/** The Exif data of a camera that was held upright: turn the picture a quarter to the right. */
 const UPRIGHT = Uint8Array.from(
   [
     [0xff, 0xe1, 0, 34, 0x45, 0x78, 0x69, 0x66, 0, 0],

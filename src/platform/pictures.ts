@@ -24,7 +24,7 @@ export interface Drawing extends Size {
 }
 
 export interface Pictures {
-  /** As it is to be seen, whichever way the camera was held; rejects for what is no picture. */
+  /** The size as the picture is seen, whichever way the camera was held; rejects for what is no picture. */
   sizeOf(picture: Blob): Promise<Size>;
   /** Draws it, or a part of it, at that size. */
   draw(picture: Blob, size: Size, crop?: Crop): Promise<Drawing>;

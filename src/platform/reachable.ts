@@ -1,4 +1,4 @@
-/** What the page's policy lets it call over plain http or ws besides the place that it came from. */
+/** Hosts that the page's policy lets it call over plain http or ws, besides the one that it came from. */
 const THIS_MACHINE = ['localhost', '127.0.0.1'];
 
 interface Address {

@@ -4,11 +4,11 @@ import { parseUrl } from './url';
 export interface Restart {
   /** Starts the app anew, without anything that it holds in memory. */
   now(): void;
-  /** Starts it anew only where the server gives the page: without one, nothing would be left on the screen. */
+  /** Starts the app anew only if the server gives the page: without one, nothing would be left on the screen. */
   whereReachable(): Promise<void>;
-  /** Starts it anew where this version is of no use any more. */
+  /** Starts the app anew with the server's newest version, when this one is of no use any more. */
   withNewest(): Promise<void>;
-  /** Whether that brings the newest version that the server at this web address has. */
+  /** Whether a restart brings the newest version that the server at this web address has. */
   bringsUpdateOf(address: string): boolean;
 }
 

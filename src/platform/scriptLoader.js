@@ -1,11 +1,11 @@
-// Loads the built app, a build puts it in front of the first script. The app comes as plain scripts, since a browser
-// that has seen them keeps their compiled code, and takes it up again; for modules, Chromium compiles anew each time.
+// Loads the built app; a build puts this in front of the first script. The app comes as plain scripts, since a browser
+// that has seen them keeps their compiled code and uses it again; modules are compiled anew each time by Chromium.
 
 (() => {
-  /** Modules by their address, from the moment on in which somebody asks for them. */
+  /** Modules by their address, from the first request for them on. */
   const modules = new Map();
   const registered = new Map();
-  /** Addresses that gave something else. */
+  /** Addresses that gave something else than their script. */
   const spoiled = new Set();
   const first = document.currentScript.src;
 
@@ -19,7 +19,7 @@
   };
 
   async function fetchScript(url) {
-    // The browser may hold what a host that was just being updated gave in its place.
+    // The browser's cache may hold what a host gave in place of the script while it was being updated.
     if (spoiled.has(url)) await (await fetch(url, { cache: 'reload' })).blob();
     await new Promise((resolve) => {
       const script = document.createElement('script');

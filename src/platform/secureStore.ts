@@ -55,8 +55,8 @@ export function createSecureStore(name = 'rozerivu-secure'): SecureStore {
       }),
     );
 
-  // Sealing takes a moment of its own, so without a queue an older value could land after a newer one. What is read
-  // waits for what was written before, and not for what else is read.
+  // Sealing takes a moment, so without a queue an older value could land after a newer one. Reads wait for earlier
+  // writes, but not for one another.
   let written: Promise<unknown> = Promise.resolve();
   const inTurn = (what: string, work: () => Promise<void>): Promise<void> => {
     const result = told(what, written.then(work));

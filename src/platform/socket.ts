@@ -62,11 +62,11 @@ export function abandonSocket(socket: Socket): void {
   try {
     socket.close();
   } catch {
-    // It is gone either way.
+    // The socket is gone either way.
   }
 }
 
-/** How long a socket that was opened ahead waits for whoever needs it. */
+/** How long a socket that was opened ahead waits to be used. */
 const AHEAD_MS = 20_000;
 
 let ahead: { readonly url: string; readonly raw: WebSocket } | null = null;
@@ -77,7 +77,7 @@ function takeAhead(url: string): WebSocket | null {
   return raw;
 }
 
-/** Opens the connection that `openSocket` will soon be asked for, so that the server is there when it is. */
+/** Opens the connection that `openSocket` will soon be asked for, so that it is ready by then. */
 export function openAhead(url: string): void {
   try {
     const raw = new WebSocket(url);
@@ -86,7 +86,7 @@ export function openAhead(url: string): void {
       if (ahead?.raw === raw) raw.close();
     }, AHEAD_MS);
   } catch {
-    // Whoever needs it will hear why.
+    // `openSocket` will fail for the same reason, and report it.
   }
 }
 

@@ -87,7 +87,7 @@ test('a window that was left hears when the others are gone, and not while one o
   void first.allGone().then(gone);
   await second.leave();
   await third.enter();
-  // It has looked, and waits again.
+  // The first window has looked once, and waits again.
   const waits = async () => (await navigator.locks.query()).pending?.some(({ mode }) => mode === 'shared');
   await expect.poll(waits).toBe(true);
   expect(gone).not.toHaveBeenCalled();

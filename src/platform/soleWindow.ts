@@ -23,7 +23,7 @@ export interface SoleWindow {
   leave(): Promise<void>;
 }
 
-/** A system that runs the app once. */
+/** For browsers without locks, and systems that run the app only once. */
 const onlyWindow: SoleWindow = {
   get: () => 'live',
   subscribe: () => () => {},
@@ -51,7 +51,7 @@ export function createSoleWindow(name: string, locks: LockManager, patienceMs = 
   let insists = false;
   let say = (_: Word) => {};
   let stopWaiting = () => {};
-  /** Ends the place in the queue. */
+  /** Gives up this window's place in the queue for the lock. */
   const place = new AbortController();
   let release = () => {};
   const released = new Promise<void>((resolve) => {
@@ -72,7 +72,10 @@ export function createSoleWindow(name: string, locks: LockManager, patienceMs = 
     if (standing === 'live') event.preventDefault();
   };
 
-  /** Whether a window is live, or waits to be. Those that only wait for all others to go share the lock. */
+  /**
+   * Whether a window is live, or waits to be. Those that only wait for all others to go share the lock, and don't
+   * count.
+   */
   const isWanted = async (...states: readonly ('held' | 'pending')[]) => {
     const snapshot = await locks.query();
     return states
@@ -123,7 +126,7 @@ export function createSoleWindow(name: string, locks: LockManager, patienceMs = 
       channel.onmessage = ({ data }) => hear(data);
       say = (word) => channel.postMessage(word);
       locks.request(name, { signal: place.signal }, hold).catch(() => {
-        // Another window has lost its patience with this one.
+        // Another window took the lock by force, since this one was too slow.
         if (!place.signal.aborted) become('elsewhere');
       });
       wait();
@@ -154,7 +157,7 @@ export function createSoleWindow(name: string, locks: LockManager, patienceMs = 
   };
 }
 
-// A page on plain http from another machine has no locks. It keeps its session to itself as well.
+// A page on plain http from another machine has no locks, and doesn't share its session either.
 const locks = globalThis.navigator?.locks;
 
 export const soleWindow: SoleWindow = locks ? createSoleWindow('rozerivu-window', locks) : onlyWindow;

@@ -18,7 +18,7 @@ export interface SoundCheck {
 
 const after = (ms: number) => new Promise((over) => setTimeout(over, ms));
 
-/** What a browser has just recorded doesn't say itself how long it is. */
+/** The length of the sound, found by decoding it: a recording that a browser has just made doesn't say it. */
 async function durationOf(sound: Blob): Promise<number> {
   const context = new AudioContext();
   try {

@@ -2,12 +2,12 @@ import { notAvailable } from './notAvailable';
 
 /** The system's own pages about this app. */
 export interface SystemSettings {
-  /** Whether there is one for its notifications, with their sounds. */
+  /** Whether there is a page for the app's notifications and their sounds. */
   readonly hasNotifications: boolean;
   openNotifications(): Promise<void>;
 }
 
-/** A browser keeps its settings to itself. */
+/** A page can't open the browser's settings. */
 export const systemSettings: SystemSettings = {
   hasNotifications: false,
   openNotifications: notAvailable('The page of notification settings'),

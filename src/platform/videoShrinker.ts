@@ -12,10 +12,10 @@ interface ShrinkJob {
 export type ShrinkVideo = (job: ShrinkJob) => Promise<Blob>;
 
 async function shrink({ video, bitsPerSecond, size }: ShrinkJob): Promise<Blob> {
-  // Large, and needed by few.
+  // Loaded only when needed: the library is large, and few people need it.
   const { BlobSource, Conversion, Input, MATROSKA, MP4, Mp4OutputFormat, Output, QTFF, StreamTarget, WEBM } =
     await import('mediabunny');
-  // Handed over as they come, so that the page never holds the whole of it.
+  // The pieces are kept as Blobs, so that the page never holds the whole video in memory.
   const pieces: Blob[] = [];
   const target = new StreamTarget(
     new WritableStream({ write: ({ data }) => void pieces.push(new Blob([data])) }),
@@ -30,11 +30,11 @@ async function shrink({ video, bitsPerSecond, size }: ShrinkJob): Promise<Blob> 
       codec: 'avc',
       bitrate: bitsPerSecond,
     },
-    // Where and with what it was taken is nobody's business.
+    // Leaves out where and with what the video was taken: that is nobody's business.
     tags: {},
     showWarnings: false,
   });
-  // A film without its sound, or a sound without its film, would be no smaller copy of it.
+  // A video that lacks its sound or its picture is no smaller copy.
   if (!conversion.isValid || conversion.discardedTracks.length > 0) {
     throw new Error('The video can’t be made smaller here');
   }

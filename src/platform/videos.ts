@@ -12,9 +12,9 @@ export interface Videos {
   poster(video: Blob, size: Size): Promise<Blob>;
 }
 
-/** A player may wait for good for what a damaged file doesn't hold. */
+/** How long to wait for a player: a damaged file may keep it waiting for ever. */
 const PATIENCE_MS = 10_000;
-/** Many begin with a black picture. */
+/** The poster is taken a little after the start, since many videos begin with a black picture. */
 const POSTER_AT_S = 0.5;
 
 async function withPlayer<T>(video: Blob, use: (player: Player) => Promise<T>): Promise<T> {

@@ -24,7 +24,7 @@ function tone(): Blob {
   return new Blob([view.buffer], { type: 'audio/wav' });
 }
 
-test('a sound plays from where it is wanted to its end, and what is none says so', async () => {
+test('a sound plays from the wanted position to its end, and a file that is no sound is reported', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   // Without a tap the browser lets nothing be heard.
   await userEvent.click(document.body);

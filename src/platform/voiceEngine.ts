@@ -17,7 +17,7 @@ export interface VoiceEngine {
   resume(): Promise<void>;
   seek(positionSec: number): void;
   setRate(rate: number): void;
-  /** Nothing is heard of it afterwards. */
+  /** Ends the sound and releases its file. */
   stop(): void;
 }
 
@@ -48,7 +48,7 @@ export function createVoiceEngine(): VoiceEngine {
       stop();
       address = URL.createObjectURL(source);
       audio.src = address;
-      // Loading a source takes both back.
+      // Loading a source resets both, so they are set after it.
       audio.defaultPlaybackRate = rate;
       audio.currentTime = positionSec;
       await audio.play();

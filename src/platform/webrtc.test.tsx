@@ -76,7 +76,7 @@ test('camera and microphone arrive at the other end as pictures and sound', asyn
   expect(videoCodecs.ofReceiver()).not.toEqual([]);
 });
 
-test('what a connection was doing when it was closed comes to an end', async () => {
+test('calls that are pending when a connection closes are rejected', async () => {
   const [caller] = pair();
   caller.addTransceiver('video', { direction: 'sendrecv' });
   const steps = [caller.createOffer(), caller.setLocalDescription(), caller.whileOpen(new Promise(() => {}))];

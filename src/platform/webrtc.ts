@@ -1,5 +1,5 @@
-// Connections from device to device, as the standard has them, with two differences: what a connection is doing
-// always comes to an end, and a data channel speaks in texts and byte arrays.
+// Connections from device to device, as the standard has them, with two differences: calls that are pending when a
+// connection closes are rejected, and a data channel carries texts and byte arrays.
 import type { MediaTrack, MediaTracks } from './mediaStreams';
 
 export interface IceServer {
@@ -85,7 +85,7 @@ export interface PeerConnection {
   getStats(): Promise<StatsReport>;
   /** Settles like the work, or rejects when the connection is closed first; for steps of its senders. */
   whileOpen<T>(work: Promise<T>): Promise<T>;
-  /** Whatever is under way rejects. */
+  /** Closes the connection; pending calls are rejected. */
   close(): void;
   onIceCandidate: ((candidate: IceCandidate) => void) | null;
   onDataChannel: ((channel: DataChannel) => void) | null;
@@ -199,7 +199,7 @@ export const connectPeer: PeerConnector = (iceServers) => {
   return connection;
 };
 
-/** The kinds of picture that this device can send and receive; null where it doesn't say. */
+/** The video codecs that this device can receive and send; null where the browser doesn't say. */
 export const videoCodecs = {
   ofReceiver: (): readonly VideoCodec[] | null => RTCRtpReceiver.getCapabilities?.('video')?.codecs ?? null,
   ofSender: (): readonly VideoCodec[] | null => RTCRtpSender.getCapabilities?.('video')?.codecs ?? null,

@@ -16,8 +16,8 @@ export interface FakeClock extends Clock {
   readonly pending: number;
 }
 
-// A whole turn of the event loop, so that chains of promises of any length have settled.
-// Both are taken once, before a test may replace them by fake timers.
+// Waits for a whole turn of the event loop, so that chains of promises of any length have settled. `setImmediate` is
+// read once, before a test may replace it by a fake timer.
 const immediate = typeof setImmediate === 'function' ? setImmediate : null;
 const settle = () =>
   new Promise<void>((resolve) => {

@@ -2,7 +2,7 @@ import type { CameraConstraints, MediaStreams, MediaTrack, MediaTracks } from '.
 
 export interface FakeTrack extends MediaTrack {
   readyState: 'live' | 'ended';
-  /** As when the headset is unplugged. */
+  /** Ends the track as if its device were unplugged. */
   lose(): void;
 }
 
@@ -53,16 +53,16 @@ export function createFakeMedia() {
     return createFakeStream(track);
   };
   const media = {
-    /** Oldest first. */
+    /** All tracks that were opened, oldest first. */
     opened,
     /** What the cameras were asked for. */
     cameras,
-    /** May take its time, or fail. */
+    /** Runs before a device opens; a test can make it slow, or let it fail. */
     before: async (_kind: 'audio' | 'video'): Promise<void> => {},
     get live() {
       return opened.filter(({ readyState }) => readyState === 'live');
     },
-    /** The streams that are played. */
+    /** How many sounds are being played. */
     get heard() {
       return heard;
     },

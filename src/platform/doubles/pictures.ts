@@ -1,7 +1,7 @@
 import type { Drawing, Pictures, Size } from '../pictures';
 import type { Videos } from '../videos';
 
-/** What stands for a picture or a video where nothing can decode one: its size as text, and then as much as is wanted. */
+/** Stands for a picture or a video where nothing can decode one: its size as text, padded to `bytes`. */
 export const fakePicture = ({ w, h }: Size, type: string, bytes = 100): File =>
   new File([`${w}x${h}`.padEnd(bytes)], `some.${type.split('/')[1]}`, { type });
 

@@ -25,7 +25,7 @@ export interface FakeTransfers extends FileTransfers {
   readonly requests: TransferRequest[];
   /** Asked at the start of every exchange. */
   fault: (request: TransferRequest) => TransferFault | undefined;
-  /** Lets time pass while nothing moves, until the work is over. */
+  /** Advances the clock whenever no transfer moves, until the work is over. */
   until<T>(clock: FakeClock, work: Promise<T>): Promise<T>;
 }
 
