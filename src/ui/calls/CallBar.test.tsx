@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { render } from 'vitest-browser-react';
 import { CallBar } from './CallBar';
 
-test('the bar says how the call stands, and leaves it to others to say who has gone', async () => {
+test('the call bar announces the state of the call, but not its title, which may say that a friend has left', async () => {
   const bar = (label: string, title: string) => (
     <CallBar label={label} title={title} topInset={0} onReturn={() => {}} onLeave={() => {}} />
   );

@@ -10,18 +10,18 @@ import { colors, iconSize, space, touch, typeScale } from '../theme';
 const HANG_UP = 36;
 
 interface CallBarProps {
-  /** How the call stands. */
+  /** The state of the call, such as "Connecting…". */
   readonly label: string;
   readonly title: string | null;
-  /** What the system takes at the top of the screen. */
+  /** Height of the system's status bar. */
   readonly topInset: number;
   readonly onReturn: () => void;
   readonly onLeave: () => void;
 }
 
-/** The running call, while the person does something else in the app. */
+/** Shows the running call while the person uses the rest of the app. */
 export function CallBar({ label, title, topInset, onReturn, onLeave }: CallBarProps) {
-  // Without the title: that a friend has left is announced wherever the person is.
+  // The title is left out: it may say that a friend has left, which `CallLayer` announces already.
   const spoken = useRef(label);
   useEffect(() => {
     if (spoken.current !== label) announce(label);

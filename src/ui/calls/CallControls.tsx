@@ -11,11 +11,17 @@ interface CallControlsProps {
   readonly call: MobileCall;
   readonly audio: AudioSession;
   readonly vertical?: boolean;
-  /** How far above the lower edge they lie over a picture, which still gets what is pressed beside them. */
+  /**
+   * Lets the controls float over a full-screen video, at this distance from the lower edge. Presses beside the buttons
+   * go to the video.
+   */
   readonly floatsAt?: number;
 }
 
-/** What the person can do in a call. Fresh controls take no press that was meant for what stood there before. */
+/**
+ * The buttons of a call. When they appear, they ignore presses for a moment: those were meant for what was there
+ * before.
+ */
 export function CallControls({ call, audio, vertical = false, floatsAt }: CallControlsProps) {
   const { micOn, cameraOn } = call;
   const floats = floatsAt !== undefined;
@@ -99,7 +105,7 @@ const styles = createStyles({
   },
   vertical: { flexDirection: 'column', gap: space.md },
   control: {
-    // Smaller where they would not fit.
+    // Buttons shrink where they don't all fit.
     flexShrink: 1,
     aspectRatio: 1,
     alignItems: 'center',

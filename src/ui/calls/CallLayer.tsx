@@ -15,23 +15,23 @@ import { createCallView } from './callView';
 
 const callWindow = lateCode(() => import('./CallWindow'));
 
-/** The call goes on. */
+/** Only hides the app; the call goes on. */
 const leaveApp = () => moveAppToBack({ clearShowWhenLocked: false });
 
-/** What a call shows over the whole app, which stays beneath as it is. */
+/** Shows a ring or a call over the whole app, which stays as it is beneath. */
 export function CallLayer() {
   const { calls, callPlace } = usePhone();
   const place = useStore(callPlace);
   const [view] = useState(createCallView);
   const { code } = useStore(callWindow);
-  // Nobody who is rung waits for it.
+  // Loads the call window in advance, so that a ring shows without delay.
   useEffect(() => void whenIdle().then(callWindow.load), []);
-  // At the root of the app, back would close it, and end the call.
+  // Going back from the app's first screen would close the app and end the call.
   useBackLayer(place !== null, 'callRoot', leaveApp);
   useEffect(() => {
     if (place === null) view.reset();
   }, [place, view]);
-  // Whoever doesn't see it would talk to nobody, also while the call is but a bar.
+  // Announces that the friend has left or can't be heard, also while the call is only a bar.
   const silence = useStore(calls.call, silenceLine);
   useEffect(() => {
     if (silence !== null) announce(silence);

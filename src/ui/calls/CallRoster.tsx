@@ -18,7 +18,7 @@ interface CallRosterProps {
   readonly call: DirectCall & Pick<CallState, 'withFriend' | 'groupCall'>;
   readonly title: string | null;
   readonly people: readonly CallParticipant[];
-  /** Somebody has been there at some time. */
+  /** Somebody else has been in the call at some time. */
   readonly hadPeople: boolean;
   readonly avatars: PeerAvatarSources;
 }
@@ -28,7 +28,7 @@ function columnsOf(count: number) {
   return count <= 4 ? ({ width: '46%', size: 88 } as const) : ({ width: '30%', size: 64 } as const);
 }
 
-/** The others in a call without pictures. */
+/** The other people in a call in which nobody sends video. */
 export function CallRoster({ call, title, people, hadPeople, avatars }: CallRosterProps) {
   const { withFriend, groupCall } = call;
   const { width, size } = columnsOf(people.length);
@@ -71,7 +71,7 @@ interface AbsentProps {
   readonly call: DirectCall;
 }
 
-/** The friend who isn't there yet, or no longer. */
+/** Stands in for a friend who has not joined yet, or has left. */
 const Absent = ({ friend, call }: AbsentProps) => (
   <View style={styles.absent}>
     <View style={styles.dim}>
@@ -87,7 +87,7 @@ const Absent = ({ friend, call }: AbsentProps) => (
   </View>
 );
 
-/** Who waits a while may think that it rings. */
+/** Says after a while that group calls don't ring, since the person may be waiting for an answer. */
 function GroupHint({ group }: { readonly group: string }) {
   const [isDue, setDue] = useState(false);
   useEffect(() => systemClock.setTimer(GROUP_CALL_HINT_DELAY_MS, () => setDue(true)), []);

@@ -24,9 +24,9 @@ import type { CallView } from './callView';
 import { DEFAULT_ASPECT, displayAspect, STAGE_PAD_X, type StageRect, stageLayout } from './stageLayout';
 import { VideoTile } from './VideoTile';
 
-/** The shape of the own camera until it has sent a picture. */
+/** Assumed size of the own camera's video until its first frame has arrived. */
 const OWN_CAMERA = { width: 640, height: 480 };
-/** A smaller change of a picture's shape moves nothing. */
+/** Tiles don't move for a smaller relative change of a video's aspect ratio. */
 const SAME_SHAPE = 0.005;
 
 interface Size {
@@ -42,7 +42,7 @@ interface CallStageProps {
   readonly onFlipCamera: () => void;
 }
 
-/** Another track is another picture, and may have another shape. */
+/** Includes the track, since a new track may have another aspect ratio. */
 const frameKey = ({ id, trackId }: CallTile) => `${id}:${trackId ?? ''}`;
 
 function useFrameSizes() {
@@ -60,13 +60,16 @@ function useFrameSizes() {
     const { isSelf = false } = tile;
     const size = sizes.get(frameKey(tile));
     const own = isSelf ? displayAspect(OWN_CAMERA, { isSelf, windowLandscape }) : null;
-    // A browser sends the own camera as it is seen; it turns nothing.
+    // Browsers report the own camera's size as it is shown, so `isSelf` must not turn it once more.
     return (size && displayAspect(size, { isSelf: false, windowLandscape })) ?? own ?? DEFAULT_ASPECT;
   };
   return { note, aspectOf };
 }
 
-/** The measured stage; each way to show it keeps a size of its own, so that it is right at once. */
+/**
+ * The measured size of the stage. Full screen and each orientation remember a size of their own, so that the first
+ * frame after a change is laid out correctly.
+ */
 function useStageSize(isFull: boolean, landscape: boolean) {
   const { width, height } = useWindowDimensions();
   const { top, bottom } = useSafeInsets();
@@ -85,14 +88,14 @@ function useStageSize(isFull: boolean, landscape: boolean) {
   return { size, measure };
 }
 
-/** Goes to the top for a picture that fills the stage, and back to where the person was. */
+/** Scrolls to the top while one tile fills the stage, and back to the former place afterwards. */
 function useScrollPlace(view: CallView, isFull: boolean) {
   const scroller = useRef<ScrollView>(null);
   useLayoutEffect(() => {
     const y = isFull ? 0 : view.get().scrolledTo;
     const go = () => scroller.current?.scrollTo({ y, animated: false });
     go();
-    // The pictures below may only now have made the content long enough.
+    // Scrolls again in the next frame: before, the content may not have been long enough.
     const frame = requestAnimationFrame(go);
     return () => cancelAnimationFrame(frame);
   }, [view, isFull]);
@@ -103,7 +106,7 @@ function useScrollPlace(view: CallView, isFull: boolean) {
   return { scroller, onScroll };
 }
 
-/** Looks again whenever the own camera comes on. */
+/** Whether the phone has more than one camera. Checked each time the own camera is turned on. */
 function useSeveralCameras(isOn: boolean): boolean {
   const [several, setSeveral] = useState(false);
   useEffect(() => {
@@ -112,7 +115,7 @@ function useSeveralCameras(isOn: boolean): boolean {
   return several;
 }
 
-/** The pictures of a call. */
+/** The tiles of a call in which somebody sends video. */
 export function CallStage({ tiles, fullTile, view, avatars, onFlipCamera }: CallStageProps) {
   const { width, height } = useWindowDimensions();
   const landscape = width > height;
@@ -168,7 +171,7 @@ interface StageTileProps extends Pick<CallStageProps, 'view' | 'avatars'> {
   readonly tile: CallTile;
   readonly rect: StageRect;
   readonly full: boolean;
-  /** Another picture fills the stage. */
+  /** Another tile fills the stage. */
   readonly covered: boolean;
   readonly render: boolean;
   readonly onFrameSize: (width: number, height: number) => void;
@@ -235,7 +238,7 @@ function StageTile(props: StageTileProps) {
 const styles = createStyles({
   stage: { flex: 1, minHeight: 0 },
   scroll: { flex: 1 },
-  // What waits below a full picture must not make it scroll.
+  // The tiles that wait below a full-screen video must not make it scroll.
   content: { overflow: 'hidden' },
   place: { position: 'absolute' },
   touch: { flex: 1 },

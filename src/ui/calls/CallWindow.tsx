@@ -17,30 +17,30 @@ import { IncomingCallScreen } from './IncomingCallScreen';
 
 const runningCall = lateCode(() => import('./RunningCall'));
 
-/** Where notices show: above who calls, and below the title of a call. */
+/** Where notices appear: above the caller of a ring, and below the title of a call. */
 const NOTICE_TOP = { ring: space.sm, screen: 64 };
 
 interface CallWindowProps {
   readonly shown: 'ring' | 'screen';
   readonly view: CallView;
-  /** Ends the ring or the call, whatever of it can be drawn. */
+  /** Lets the person decline or hang up even if the screen of the call can't be drawn. */
   readonly leave: Leave;
-  /** The call goes on. */
+  /** Only hides the app; the call goes on. */
   readonly leaveApp: () => void;
 }
 
-/** One window for the ring and the call, whose buttons take a press only once they could be read. */
+/** One window for the ring and the call. When one replaces the other, its buttons ignore presses for a moment. */
 export function CallWindow({ shown, view, leave, leaveApp }: CallWindowProps) {
   const { callPlace, notices } = usePhone();
   const { top } = useSafeInsets();
-  // What the app was asking waits with it.
+  // Hides the questions that are open in the app until this window closes.
   useEffect(() => dialogs.putAside(), []);
-  // At the ring already, so that nobody waits for it who answers.
+  // Loads the call screen while it still rings, so that whoever answers sees it at once.
   useEffect(() => void runningCall.load(), []);
   const face = useRef<View>(null);
   const shownBefore = useRef(shown);
   useEffect(() => {
-    // The button that answered is gone, and the focus with it.
+    // The button that answered the call has gone, and the focus with it.
     if (shownBefore.current !== shown) face.current?.focus();
     shownBefore.current = shown;
   }, [shown]);
@@ -56,7 +56,7 @@ export function CallWindow({ shown, view, leave, leaveApp }: CallWindowProps) {
       onClose={callPlace.minimise}
     >
       <NewlyShown question={shown} style={styles.window}>
-        {/* Takes the focus, rather than a button that the next key would press. */}
+        {/* Takes the focus itself: the next key would press a button that had it. */}
         <View ref={face} tabIndex={-1} style={styles.window}>
           <ScreenBoundary key={shown} leave={leave}>
             {shown === 'ring' ? (

@@ -18,7 +18,7 @@ interface FullTileBarProps {
   readonly onLeave: () => void;
 }
 
-/** Over the picture that fills the screen. With its buttons out of the way, only a bad connection is still told. */
+/** The bar over a full-screen video. While its buttons are hidden, it still tells of a bad connection. */
 export function FullTileBar({ tile, chromeHidden, onLeave }: FullTileBarProps) {
   const { top } = useSafeInsets();
   const turn = useRotateLock();
@@ -65,13 +65,16 @@ function RotateButton({ turn }: { readonly turn: NonNullable<ReturnType<typeof u
       style={({ pressed }) => [styles.plate, styles.rotate, pressed && styles.pressed]}
     >
       <Icon name="rotate" size={iconSize.sm} color={colors.onAccent} />
-      {/* Very large letters would take the name's room. */}
+      {/* With very large letters, this word would leave no room for the name. */}
       {fontScale <= 1.3 && <Text style={styles.name}>Rotate</Text>}
     </Pressable>
   );
 }
 
-/** Turns the screen the other way, until this goes away. Null where it can't be turned. */
+/**
+ * Turns the screen to the other orientation and keeps it there until the component unmounts. Null where the device
+ * can't.
+ */
 function useRotateLock() {
   const { width, height } = useWindowDimensions();
   const hasLocked = useRef(false);

@@ -23,7 +23,7 @@ async function show(first: MobileCall) {
 
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
 
-test('a picture fills the screen, gives its buttons a rest, and goes back when it ends', async () => {
+test('a full-screen video hides and shows its buttons, and closes when the video ends', async () => {
   await page.viewport(412, 915);
   const ben = samplePerson('Ben', { stream: samplePicture('teal') });
   const cleo = samplePerson('Cleo', { stream: samplePicture('brown') });
@@ -45,7 +45,7 @@ test('a picture fills the screen, gives its buttons a rest, and goes back when i
   await expect.element(page.getByTestId('tile-ben-avatar')).toBeVisible();
 });
 
-test("somebody's picture can be hidden here, also over a break in their line, and comes back", async () => {
+test("somebody's video can be hidden on this phone, stays hidden when they reconnect, and can be shown again", async () => {
   const ben = samplePerson('Ben', { stream: samplePicture('teal'), clientId: 'b' });
   const { update } = await show(sampleCall([ben]));
   await button('Ben').click({ button: 'right' });
@@ -59,7 +59,7 @@ test("somebody's picture can be hidden here, also over a break in their line, an
 });
 
 test.each(['without a picture', 'with the own camera on'])(
-  'says %s of a friend who is not there how that is',
+  '%s, the call says why the friend is not there',
   async (picture) => {
     const withFriend = { userId: 'ben', username: 'ben#1', displayName: 'Ben' };
     const own =
@@ -91,7 +91,7 @@ test('buttons take no press before anybody could read them', async () => {
     .toBeGreaterThan(0);
 });
 
-test('a double tap on a picture that fills the screen shows its buttons, and presses none', async () => {
+test('a double tap on a full-screen video shows its buttons, and presses none', async () => {
   const { view } = await show(sampleCall([samplePerson('Ben', { stream: samplePicture('teal') })]));
   await button('Ben').click();
   const { x, y } = button('Back to everyone').element().getBoundingClientRect();

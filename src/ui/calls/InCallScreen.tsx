@@ -29,7 +29,6 @@ export interface InCallScreenProps {
   readonly onMinimise?: () => void;
 }
 
-/** A running call, over the whole app: its people, or their pictures, and what the person can do. */
 export function InCallScreen({ call, audio, title, avatars, view, onMinimise }: InCallScreenProps) {
   const { width, height } = useWindowDimensions();
   const landscape = width > height;
@@ -45,13 +44,13 @@ export function InCallScreen({ call, audio, title, avatars, view, onMinimise }: 
     if (hasPeople) view.notePeople();
   }, [hasPeople, view]);
 
-  // Its picture has ended, or is no longer wanted.
+  // The full-screen video has ended or was hidden.
   const isGone = fullId !== null && !fullTile;
   useEffect(() => {
     if (isGone) view.leaveFull();
   }, [isGone, view]);
 
-  // Beside the person's own picture nothing else would say it.
+  // `CallRoster` says why the friend is absent. While the own video replaces it, the header does.
   const absence = call.withFriend && !hasPeople ? absenceLine(call, call.withFriend.displayName) : null;
 
   const controls = <CallControls call={call} audio={audio} vertical={landscape} />;

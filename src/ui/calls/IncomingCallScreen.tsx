@@ -12,10 +12,9 @@ interface IncomingCallScreenProps extends Pick<IncomingCall, 'from' | 'kind'> {
   readonly onDecline: () => void;
 }
 
-/** Below this the answers have no room under the caller, as on a phone that lies on its side. */
+/** On a lower screen, such as a phone on its side, the answers stand beside the caller instead of below. */
 const LOW = 340;
 
-/** Who calls, and the answer. */
 export function IncomingCallScreen({ from, kind, onAccept, onDecline }: IncomingCallScreenProps) {
   const { top, bottom } = useSafeInsets();
   const { height } = useWindowDimensions();

@@ -7,7 +7,7 @@ import { connStateLabel } from './callTexts';
 
 export const MicOffMark = () => <Icon name="micOff" size={iconSize.marker} color={colors.dangerText} />;
 
-/** Says that somebody's connection doesn't hold. */
+/** Draws nothing while the connection holds. */
 export function ConnectionNote({ state }: { readonly state: CallTile['connState'] }) {
   const label = connStateLabel(state);
   return label && <Text style={styles.connection}>{label}</Text>;

@@ -5,7 +5,7 @@ import { usePeerAvatarSources } from '../controls/peerAvatar';
 import type { CallView } from './callView';
 import { InCallScreen } from './InCallScreen';
 
-/** The phone's own call on its screen. */
+/** Fills `InCallScreen` with the call that this phone is in. */
 export function RunningCall({ view }: { readonly view: CallView }) {
   const { session, gateway, calls, callPlace } = usePhone();
   const avatars = usePeerAvatarSources(

@@ -11,7 +11,6 @@ interface TileActionsSheetProps {
   readonly onClose: () => void;
 }
 
-/** What can be done with somebody's picture. */
 export const TileActionsSheet = ({
   name,
   videoHidden,

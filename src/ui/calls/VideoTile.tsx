@@ -12,16 +12,16 @@ import { ConnectionNote, MicOffMark } from './PersonMarks';
 interface VideoTileProps {
   readonly tile: CallTile;
   readonly avatar: PeerAvatar;
-  /** Pictures are drawn only while somebody can see them. */
+  /** False while nobody can see the tile; its video is not drawn then. */
   readonly render: boolean;
   readonly large: boolean;
-  /** It fills the screen. */
+  /** The tile fills the screen. */
   readonly full: boolean;
   readonly showExpand: boolean;
   readonly onFrameSize: (width: number, height: number) => void;
 }
 
-/** Somebody's picture in a call, or their avatar in its place. */
+/** A person's video or shared screen, or their avatar while there is none. */
 export function VideoTile({ tile, avatar, render, large, full, showExpand, onFrameSize }: VideoTileProps) {
   const { id, name, stream, trackId, mirror = false } = tile;
   const isDrawn = render && stream !== null;
@@ -89,7 +89,7 @@ const styles = createStyles({
   },
   labelPlace: { position: 'absolute', left: 6, right: 6, bottom: 6, alignItems: 'flex-start' },
   label: {
-    // A narrow picture has the name above the rest.
+    // In a narrow tile the marks go below the name.
     flexDirection: 'row',
     flexWrap: 'wrap',
     alignItems: 'center',

@@ -28,7 +28,7 @@ test.each<[string, Parameters<typeof callBarLabel>]>([
   expect(callBarLabel(...given)).toBe(text);
 });
 
-test('a screen reader hears how somebody is there', () => {
+test('a screen reader hears who is muted, hidden or reconnecting', () => {
   expect(tileSpokenName({ name: 'Ben', micOff: true, connState: 'failed' })).toBe(
     'Ben, muted, Reconnecting…',
   );

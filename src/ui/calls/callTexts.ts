@@ -4,7 +4,7 @@ import type { ConnectionState } from '../../calls/mesh/types';
 
 type CallLine = Pick<CallState, 'phase' | 'connStatus'>;
 
-/** What the bar over the app says of the call. `people` counts the person too. */
+/** The state of the call, for the call bar. `people` includes the person themselves. */
 export function callBarLabel({ phase, connStatus }: CallLine, people: number): string {
   if (phase === 'ringing-out') return 'Ringing…';
   if (connStatus === 'disconnected') return 'Reconnecting…';
@@ -19,7 +19,7 @@ function elapsed(since: number | null, now: number): string {
   return `${twoDigits(Math.floor(seconds / 60))}:${twoDigits(seconds % 60)}`;
 }
 
-/** Stands under the title of the call. */
+/** The line under the title of the call. */
 export function statusLine(
   { phase, ringReach, connStatus, connectedAt }: CallLine & Pick<CallState, 'ringReach' | 'connectedAt'>,
   title: string | null,
@@ -43,13 +43,16 @@ export function absenceLine(
   return connectedAt === null ? connStateLabel('connecting') : `${name} isn't in the call any more.`;
 }
 
-/** Why a friend who was there isn't heard any more; null while they are, and while nobody knows. */
+/**
+ * Why a friend who had joined can't be heard any more. Null while they can, and while this phone itself is not
+ * connected.
+ */
 export const silenceLine = ({ withFriend, participants, connStatus, ...call }: CallState): string | null =>
   withFriend && participants.size === 0 && connStatus === 'connected' && call.connectedAt !== null
     ? absenceLine(call, withFriend.displayName)
     : null;
 
-/** What there is to say of somebody's connection; null while it holds. */
+/** Text for a connection that is being made or restored; null while it holds. */
 export function connStateLabel(state: ConnectionState): string | null {
   if (state === 'new' || state === 'connecting') return 'Connecting…';
   return state === 'disconnected' || state === 'failed' ? 'Reconnecting…' : null;

@@ -1,18 +1,18 @@
-// What the person has arranged on the screen of a call. It lasts as long as the call, also while the screen is away.
+// What the person has set on the call screen. It is kept for the whole call, also while that screen is closed.
 import { createStore, patch, type Readable } from '../../state/store';
 
 interface CallViewState {
-  /** The picture that was asked to fill the screen. */
+  /** The tile that the person opened full screen. */
   readonly fullId: string | null;
-  /** The buttons over that picture are out of the way. */
+  /** The buttons over the full-screen video are hidden. */
   readonly chromeHidden: boolean;
-  /** Pictures that this phone doesn't show. */
+  /** Tiles whose video this phone doesn't show, by `lastingId`, which stays the same when somebody reconnects. */
   readonly hiddenIds: ReadonlySet<string>;
-  /** The picture whose choices are open. */
+  /** The tile whose actions are open in a sheet. */
   readonly sheetId: string | null;
-  /** How far the pictures were scrolled. */
+  /** How far the person has scrolled the tiles. */
   readonly scrolledTo: number;
-  /** Somebody else has been seen there. */
+  /** Somebody else has been in the call at some time. */
   readonly hadPeople: boolean;
 }
 
@@ -24,7 +24,7 @@ export interface CallView extends Readable<CallViewState> {
   setSheet(tileId: string | null): void;
   setScrolledTo(y: number): void;
   notePeople(): void;
-  /** For the next call. */
+  /** Called when the call has ended. */
   reset(): void;
 }
 

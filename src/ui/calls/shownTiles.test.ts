@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { samplePerson } from './doubles/sampleCall';
 import { withAccountNames } from './shownTiles';
 
-test('an account’s name wins over that of its device, which passes for no friend', () => {
+test('an account’s name replaces the one that its device claims, and nobody can claim a friend’s name', () => {
   const friends = [{ userId: 'ben', displayName: 'Ben' }];
   const sources = { friends, groups: new Map(), communityRosters: new Map() };
   const people = [

@@ -1,15 +1,18 @@
-// The people and pictures of a call as this phone shows them.
+// Adjusts the people and tiles of a call to what this phone knows and the person wants to see.
 import type { CallTile } from '../../calls/callTiles';
 import type { CallParticipant } from '../../calls/controller/types';
 import { type PeerAvatarSources, peerAvatar } from '../controls/peerAvatar';
 
-/** Whether somebody who is called so would be taken for a friend, or for the person themselves. */
+/** Whether somebody with this name would be taken for a friend, or for the person themselves. */
 const isKnownName = (name: string, { self, friends }: PeerAvatarSources) =>
   [...(self ? [self] : []), ...friends].some(
     ({ displayName }) => displayName.toLowerCase() === name.trim().toLowerCase(),
   );
 
-/** An account's own name wins over what its device says in the room, which nobody may use to pass for a friend. */
+/**
+ * Replaces the names that devices claim in a call by those of their accounts. Where no account is known, a name that is
+ * also a friend's gets a mark, so that nobody can pass for them.
+ */
 export const withAccountNames = (
   participants: Iterable<CallParticipant>,
   sources: PeerAvatarSources,
@@ -21,7 +24,7 @@ export const withAccountNames = (
     return name === person.name ? person : { ...person, name };
   });
 
-/** Takes the pictures away that the person doesn't want to see. The own one always stays. */
+/** Removes the streams of hidden videos. The person's own video always stays. */
 export const applyHiddenVideo = (
   tiles: readonly CallTile[],
   hiddenIds: ReadonlySet<string>,

@@ -71,7 +71,7 @@ describe('the stage of a call', () => {
   });
 });
 
-test('the own camera is seen as the phone is held', () => {
+test('the own camera’s video has the orientation in which the phone is held', () => {
   const shape = (width: number, height: number, isSelf: boolean, windowLandscape: boolean) =>
     displayAspect({ width, height }, { isSelf, windowLandscape });
   expect(shape(640, 480, true, false)).toBe(0.75);

@@ -1,21 +1,21 @@
-// Where each picture of a call stands. All of them share one grid; next to a shared screen, the people get a grid of
-// their own. Whatever is tried, the largest pictures win.
+// Places the tiles of a call. All share one grid; when a screen is shared, the people get a second grid beside it. Of
+// the possible grids, the one with the largest pictures wins.
 
 const STAGE_GAP = 8;
-/** What the stage keeps free at its sides. */
+/** Free space at the left and the right of the stage. */
 export const STAGE_PAD_X = 10;
 const MIN_CELL_H = 110;
 const SPOTLIGHT_MIN_CELL_H = 72;
-/** Of a picture that has not come yet. */
+/** Assumed aspect ratio of a video whose first frame has not arrived. */
 export const DEFAULT_ASPECT = 16 / 9;
 
-/** A grid whose cells had to be made higher than their share has to be scrolled. */
+/** Lowers the score of a grid that needs scrolling, because its rows would be too low otherwise. */
 const SCROLL_PENALTY = 0.5;
 const AVATAR_WEIGHT = 0.25;
 const SCREEN_WEIGHT = 2;
-/** How much of the stage the shared screens may take, in hundredths. */
+/** How much of the stage the shared screens may take, in percent. */
 const SCREEN_SHARE = { from: 40, to: 85 } as const;
-/** Sums of fractions differ by less although they mean the same; then the first one stays. */
+/** Rounding makes equal scores differ by less than this; of such grids the first one wins. */
 const MARGIN = 1e-6;
 
 export interface StageItem {
@@ -39,15 +39,15 @@ export interface StageArea {
 
 export interface StageOptions {
   readonly landscape: boolean;
-  /** The picture that has the stage for itself. The others stay alive below, out of sight. */
+  /** The tile that fills the stage. The others stay mounted below it, out of sight. */
   readonly fullId: string | null;
-  /** How far below, at least. */
+  /** How far down the other tiles are moved then, at least. */
   readonly parkBelow?: number;
 }
 
 export interface StageLayout {
   readonly rects: ReadonlyMap<string, StageRect>;
-  /** Of what is scrolled; never less than the stage. */
+  /** Height of the scrolled content; never less than that of the stage. */
   readonly contentH: number;
 }
 
@@ -60,7 +60,7 @@ interface Grid {
   readonly score: number;
 }
 
-/** The largest size of this shape within a cell. */
+/** The largest size with this aspect ratio that fits into a cell. */
 function sizeIn(cellW: number, cellH: number, aspect: number | null): { w: number; h: number } {
   if (aspect === null) return { w: cellW, h: cellH };
   const w = Math.min(cellW, cellH * aspect);
@@ -89,7 +89,7 @@ function bestGrid({ w, h }: StageArea, items: readonly StageItem[], minCellH: nu
   return best;
 }
 
-/** Centres each row in a block that begins at `x0` and `y0`; gives the lower edge. */
+/** Centres each row in a block that begins at `x0` and `y0`. Returns the lower edge. */
 function placeGrid(
   rects: Rects,
   items: readonly StageItem[],
@@ -118,7 +118,7 @@ function move(rects: Rects, items: readonly StageItem[], dx: number, dy: number)
   }
 }
 
-/** What the placed ones of these take up. */
+/** The bounding box of those items that have a place already. */
 function edgesOf(rects: Rects, items: readonly StageItem[]) {
   const placed = items.flatMap(({ id }) => rects.get(id) ?? []);
   return {
@@ -129,7 +129,7 @@ function edgesOf(rects: Rects, items: readonly StageItem[]) {
   };
 }
 
-/** Centres them between the top of the stage and its lower edge, where there is room; gives the height they take. */
+/** Centres the items vertically if they are lower than the stage. Returns the height of the content. */
 function centreDown(rects: Rects, items: readonly StageItem[], bottom: number, height: number): number {
   if (bottom >= height) return bottom;
   move(rects, items, 0, (height - bottom) / 2);
@@ -143,7 +143,7 @@ function layoutGrid(area: StageArea, items: readonly StageItem[], rects: Rects):
   return centreDown(rects, items, bottom, area.h);
 }
 
-/** The grid of the shared screens and the room it was chosen for. */
+/** Divides the stage between the shared screens and the people. Returns the part and the grid of the screens. */
 function bestSplit(
   { w, h }: StageArea,
   screens: readonly StageItem[],
@@ -164,7 +164,7 @@ function bestSplit(
   return best;
 }
 
-/** Shared screens on one side, or above, and the people on the other. */
+/** Shared screens on the left and people on the right; in portrait, screens above and people below. */
 function layoutSpotlight(
   area: StageArea,
   screens: readonly StageItem[],
@@ -230,7 +230,10 @@ interface FrameSize {
   readonly height: number;
 }
 
-/** The shape in which a picture is seen. The own camera tells its size as the device lies in the hand by default. */
+/**
+ * Aspect ratio in which a video is shown. The own camera reports its size for the device's usual orientation, so its
+ * sides are swapped to match the window.
+ */
 export function displayAspect(
   { width, height }: FrameSize,
   { isSelf, windowLandscape }: { readonly isSelf: boolean; readonly windowLandscape: boolean },

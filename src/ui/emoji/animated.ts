@@ -1,4 +1,4 @@
-// Which emoji have an animation on the server, under which name, and where it comes to rest.
+// Which emoji have an animation on the server, the name of its file, and the frame at which it stops.
 import { ANIMATED_NAMES } from './generated/animated';
 
 const ANIMATED_EMOJI: ReadonlySet<string> = new Set(ANIMATED_NAMES.split(' '));
@@ -30,7 +30,7 @@ type Marker = { readonly cm?: unknown; readonly tm?: unknown } | null | undefine
 const positive = (value: unknown, otherwise: number) =>
   typeof value === 'number' && value > 0 ? value : otherwise;
 
-/** The frame of the marker "rest" in a Lottie document; 0 plays it whole. */
+/** The frame at which a Lottie animation stops, from its marker "rest"; 0 means that it plays to the end. */
 export function animatedEmojiStopFrame(animation: unknown): number {
   if (typeof animation !== 'object' || animation === null) return 0;
   const { markers, fr, op } = animation as { markers?: unknown; fr?: unknown; op?: unknown };

@@ -7,8 +7,8 @@ import { applySkinTone, asSkinTone, SKIN_TONE_SWATCH, stripSkinTone, supportsSki
 
 const chars = (query: string, limit?: number) => searchEmoji(query, limit).map((entry) => entry.char);
 
-test('the table has a full group behind each tab and a sound name for each emoji', () => {
-  // The heart stands for the symbols, though it is a smiley.
+test('each tab of the emoji table has entries, and each emoji has valid names', () => {
+  // The tab of the symbols shows a heart, which the table lists among the smileys (0).
   const groups = EMOJI_GROUP_ICONS.map((icon) => EMOJI_BY_CHAR.get(icon)?.group);
   expect(groups).toEqual([0, 1, 2, 3, 4, 5, 6, 0, 8]);
   expect(EMOJIS_BY_GROUP.flat()).toEqual(EMOJIS);

@@ -8,7 +8,7 @@ export { EMOJI_GROUPS };
 export type EmojiEntry = {
   readonly char: string;
   readonly group: number;
-  /** Never empty; the first is spoken and shown. */
+  /** Never empty. The first name is the one that screen readers say. */
   readonly names: readonly string[];
   readonly keywords: readonly string[];
 };
@@ -38,7 +38,10 @@ export const EMOJI_BY_CHAR: ReadonlyMap<string, EmojiEntry> = new Map(
 
 const NO_MATCH = 4;
 
-/** Score and length of the best term as one number: names before keywords, beginnings before the rest. */
+/**
+ * The best match as one number, the lower the better: names before keywords, word beginnings before the rest, then
+ * short words.
+ */
 function scoreEntry({ names, keywords }: EmojiEntry, query: string): number {
   let best = NO_MATCH * 256;
   const weigh = (terms: readonly string[], prefixScore: number) => {
@@ -55,8 +58,8 @@ function scoreEntry({ names, keywords }: EmojiEntry, query: string): number {
 export function searchEmoji(query: string, limit = 8): readonly EmojiEntry[] {
   const wanted = query.trim().toLowerCase();
   if (!wanted) return [];
-  // Plain numbers sort many times faster than records, and a single letter matches nearly everything. Their
-  // digits are the score, the term's length, that of the first name, and the place that settles a tie.
+  // Sorts plain numbers, many times faster than records: a single letter matches nearly every emoji. The digits of a
+  // number are the score, the length of the matched word, that of the first name, and the place in the table.
   const found = new Float64Array(EMOJIS.length);
   let count = 0;
   EMOJIS.forEach((entry, place) => {

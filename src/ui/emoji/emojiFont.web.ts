@@ -1,2 +1,2 @@
-// A browser knows the phone's font name only through this alias.
+// The styles name the font as Android does, "NotoColorEmoji"; browsers know that name only through this stylesheet.
 import './emojiFont.css';

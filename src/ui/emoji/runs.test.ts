@@ -4,7 +4,7 @@ import { emojiOnlyCount, isSingleEmoji, jumboTier, splitEmojiRuns } from './runs
 const FAMILY = '\u{1F468}\u200D\u{1F469}\u200D\u{1F467}';
 const FLAGS = '\u{1F1F3}\u{1F1F1}\u{1F1E7}\u{1F1EA}';
 
-/** Emoji runs in brackets. */
+/** The runs of a text, those of emoji in brackets. */
 const shown = (text: string) =>
   splitEmojiRuns(text)
     .map((run) => (run.emoji ? `[${run.text}]` : run.text))
@@ -36,7 +36,7 @@ test.each([
 ])('counts the emoji of %j', (text, count) => expect(emojiOnlyCount(text, 8)).toBe(count));
 
 test('tells a single emoji and the size of a few', () => {
-  // The last one is set aside for an emoji to come.
+  // The last code point is reserved for a future emoji.
   const single = [' \u{1F600} ', FAMILY, '7\uFE0F\u20E3', FLAGS.slice(0, 4), '\u{1FAFF}'];
   expect(single.filter((text) => !isSingleEmoji(text))).toEqual([]);
   expect(['', 'a', '7', '\u{1F600}\u{1F600}', '\u{1F600}a', FLAGS].filter(isSingleEmoji)).toEqual([]);

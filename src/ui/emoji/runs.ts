@@ -1,16 +1,16 @@
-// What counts as one emoji in running text. Stays small: every text of the app goes through it.
+// Finds the emoji in running text. Kept small and fast: every text of the app goes through it.
 import { KEYCAP_STARTER_CODES, STARTER_RANGES } from './generated/starters';
 
 type EmojiRun = { readonly emoji: boolean; readonly text: string };
 export type JumboTier = 'lg' | 'md' | 'sm';
 
-/** More emoji than these are drawn like any text, even when there is nothing else. */
+/** A message of up to this many emoji and nothing else is drawn large. */
 export const JUMBO_MAX = 8;
 
 const ZWJ = 0x200d;
 const SELECTOR = 0xfe0f;
 const KEYCAP = 0x20e3;
-/** No emoji begins or is completed below it, so plain Latin text is settled by comparing units. */
+/** A text whose code units are all lower has no emoji. That settles Latin text without a look into the table. */
 const LOWEST = 0x203c;
 
 const EMOJI_STARTERS = new Set<number>();
@@ -34,13 +34,13 @@ function mightContainEmoji(text: string): boolean {
     if (text.charCodeAt(i) < LOWEST) continue;
     const c = text.codePointAt(i)!;
     if (c > 0xffff) i++;
-    // A keycap shows by what follows its digit.
+    // A keycap begins with a plain digit; only what follows makes it an emoji.
     if (EMOJI_STARTERS.has(c) || isRegional(c) || c === SELECTOR || c === KEYCAP) return true;
   }
   return false;
 }
 
-/** The position after everything that continues the emoji before `j`. */
+/** The position after everything that belongs to the emoji before `j`, such as a skin tone or a joined emoji. */
 function absorbCluster(codes: readonly number[], j: number): number {
   for (;;) {
     const c = codes[j];
@@ -92,7 +92,7 @@ export function splitEmojiRuns(text: string): readonly EmojiRun[] {
   return runs;
 }
 
-/** How many emoji a text holds that holds nothing else but blanks; otherwise 0. */
+/** Counts the emoji of a text that has nothing else but blanks; 0 for any other text and for more than `max` emoji. */
 export function emojiOnlyCount(text: string, max = 30): number {
   let count = 0;
   let afterJoiner = false;
@@ -123,14 +123,14 @@ export function emojiOnlyCount(text: string, max = 30): number {
   return halfFlag || awaitsKeycap ? 0 : count;
 }
 
-// Unicode has set code points aside for emoji to come, and these have the property already.
+// Unicode gives this property also to the code points that it reserves for future emoji.
 const PICTURE = '\\p{Extended_Pictographic}[\\ufe0e\\ufe0f]?\\p{Emoji_Modifier}?';
 const ONE_EMOJI = new RegExp(
   `^(?:\\p{Regional_Indicator}{2}|[#*\\d]\\ufe0f?\\u20e3|${PICTURE}(?:\\u200d${PICTURE}){0,5}[\\u{e0020}-\\u{e007f}]{0,8})$`,
   'u',
 );
 
-/** Also true of one that is newer than the app's own table. */
+/** Also recognises emoji that are newer than the app's own table. */
 export const isSingleEmoji = (text: string): boolean => ONE_EMOJI.test(text.trim());
 
 export const jumboTier = (count: number): JumboTier => (count <= 3 ? 'lg' : count <= 6 ? 'md' : 'sm');

@@ -1,4 +1,4 @@
-// No screen on the phone uses this yet: emoji found by the name that is being typed.
+// Finds the emoji name that is being typed after a colon. No screen uses this yet.
 type EmojiQuery = { readonly query: string; readonly start: number };
 
 /** The shortcode being typed before the caret (":smi"), with the place of its colon. */

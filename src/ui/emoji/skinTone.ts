@@ -1,12 +1,12 @@
 import { SKIN_TONE_TEMPLATES } from './generated/skinTones';
 
-/** 0 is the emoji without a tone. */
+/** 0 means no skin tone. */
 export type SkinTone = 0 | 1 | 2 | 3 | 4 | 5;
 
-/** A label's place is its `SkinTone`. */
+/** Indexed by `SkinTone`. */
 export const SKIN_TONES = ['Default', 'Light', 'Medium-light', 'Medium', 'Medium-dark', 'Dark'] as const;
 export const DEFAULT_SKIN_TONE: SkinTone = 0;
-/** Drawn in each tone on the chooser. */
+/** The emoji that stands for each tone where the person chooses one. */
 export const SKIN_TONE_SWATCH = '✋';
 
 const LIGHT = '\u{1F3FB}';

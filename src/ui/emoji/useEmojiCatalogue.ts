@@ -12,10 +12,10 @@ async function loadEmojiCatalogue(): Promise<EmojiCatalogue> {
   return catalogue;
 }
 
-/** Null until the table is there; asks for it when first drawn. */
+/** Null until the emoji table has loaded. The first component that uses this hook loads it. */
 export function useEmojiCatalogue(): EmojiCatalogue | null {
   useEffect(() => {
-    // Offline on the first opening: the next opening asks again.
+    // Loading fails offline; the next component to mount tries again.
     loadEmojiCatalogue().catch(() => undefined);
   }, []);
   return useStore(loaded);

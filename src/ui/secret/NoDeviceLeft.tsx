@@ -12,7 +12,7 @@ import { useRestore } from './page/useRestore';
 
 const { reset } = secretPaneText;
 
-/** Leads on who has lost every device that could approve this one. */
+/** The ways on for a person who has lost every device that could approve this one. */
 export function NoDeviceLeft(part: SecretPart) {
   const { secret, busy, act } = part;
   const { state, controller } = secret;

@@ -4,7 +4,7 @@ import { useMinute } from '../../state/hooks/useMinute';
 
 const { reset: TEXT } = secretPaneText;
 
-/** Who asked to start fresh, and how long it still takes. */
+/** Says who asked for a reset, and when it takes effect. */
 export function PendingResetText({ mine, landsAt }: PendingResetStatus) {
   const now = useMinute();
   return `${TEXT.pendingLabel(mine)}. ${TEXT.pendingHint(mine, landsAt, now)}`;

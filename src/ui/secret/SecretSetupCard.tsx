@@ -27,7 +27,7 @@ const TITLES: Readonly<Record<DeviceSetupStep, string>> = {
   displaced: setup.displacedTitle,
 };
 
-/** Stands in a secret thread until this phone can read it, and leads there. */
+/** Shown in a secret thread until this phone can read it, with the next step towards that. */
 export function SecretSetupCard({ identity }: { readonly identity: SecretIdentity }) {
   const step = secretDeviceStep(identity.state);
   return step && <Card identity={identity} step={step} />;
@@ -99,7 +99,7 @@ function Card({ identity, step }: { readonly identity: SecretIdentity; readonly 
 }
 
 const styles = createStyles({
-  // The thread frames it.
+  // Has no border or background: the thread draws the frame.
   card: { gap: space.sm },
   head: { flexDirection: 'row', alignItems: 'center', gap: space.sm },
   title: { flexShrink: 1, color: colors.text, fontSize: typeScale.title, fontWeight: '700' },

@@ -18,7 +18,7 @@ interface SecretShellProps {
   readonly nameOf: FriendNames;
 }
 
-/** What the secret chats put over the signed-in app. */
+/** The alerts and sheets of the secret chats, over whatever screen is open. */
 export function SecretShell({ secret, nameOf }: SecretShellProps) {
   useSecretShell(secret, nameOf);
   const leaving = useStore(signingOut);
@@ -27,7 +27,7 @@ export function SecretShell({ secret, nameOf }: SecretShellProps) {
       <SecretNudges secret={secret} />
       <SecretRunSheet secret={secret} />
       {leaving && (
-        // Nobody hands the phone over with the account still open on it.
+        // Covers the app until signing out is complete, so that nobody hands the phone over too early.
         <ModalWindow label={TEXT} onRequestClose={() => {}}>
           <View style={styles.leaving}>
             <ActivityIndicator color={colors.accent} />

@@ -1,4 +1,4 @@
-// What the person is told of their own steps, where a card and the settings say the same.
+// Texts about the outcome of the person's own actions, shared by the card in a thread and the settings page.
 import type { StartFreshResult } from '../../secretchat/sync/ownDevices';
 import { certifiedView, type SecretSyncState } from '../../secretchat/sync/syncState';
 import { secretRefusalText } from '../../secretchat/texts/dialogs';
@@ -8,11 +8,11 @@ import type { SecretMessage } from './useSecretAct';
 
 const { result, thisDevice } = secretPaneText;
 
-/** Null when it went well, or was not wanted after all. */
+/** Null if the action succeeded, or the person changed their mind. */
 export const refusalText = (outcome: string): string | null =>
   outcome === 'ok' || outcome === 'declined' ? null : secretRefusalText(outcome);
 
-/** What was put off, or got no answer, still happens by itself. */
+/** A removal that got no response or has to wait still happens by itself, which `fate` reports then. */
 export function removalMessage(outcome: string, sdIds: readonly string[], done: string): SecretMessage {
   if (outcome === 'ok') return { text: done };
   const text = secretRefusalText(outcome);
@@ -31,7 +31,9 @@ export function leftText(outcome: string): string {
 export const freshText = (outcome: StartFreshResult): string =>
   outcome.ok ? result.startFresh(outcome.landsAt) : secretRefusalText(outcome.refused);
 
-/** Whoever holds the account's present keys needs to wait for nobody's objection. */
+/**
+ * Whether a reset takes effect at once. A device that holds the current identity doesn't have to wait for objections.
+ */
 export const startsFreshAtOnce = ({ vault, claimed }: SecretSyncState): boolean =>
   vault?.kind === 'certified' || (vault?.kind === 'device' && vault.red === true && claimed);
 

@@ -17,7 +17,7 @@ const chatsWith = (...ids: readonly string[]): SecretMessages['state'] => ({
 });
 const button = (name: string) => page.getByRole('button', { name });
 
-test('a restore asks about the other devices, and goes with the shell unanswered', async () => {
+test('a restore asks about the other devices, and the question closes with the shell', async () => {
   const secrets = createSecretIdentity({ vault: CERTIFIED });
   const screen = await render(
     <Shown of={secrets}>{(secret) => <SecretShell secret={secret} nameOf={() => 'Ben'} />}</Shown>,
@@ -44,7 +44,7 @@ test('a restore asks about the other devices, and goes with the shell unanswered
   await expect.element(button('Remove')).not.toBeInTheDocument();
 });
 
-test('who is asked to compare numbers reads whose they are, and where the friend finds them', async () => {
+test('the question to compare numbers says whose they are and where the friend finds them', async () => {
   const secrets = createSecretIdentity({ vault: CERTIFIED });
   const nameOf = (id: string) => (id === 'ben' ? 'Ben' : undefined);
   await render(<Shown of={secrets}>{(secret) => <SecretShell secret={secret} nameOf={nameOf} />}</Shown>);
@@ -56,7 +56,7 @@ test('who is asked to compare numbers reads whose they are, and where the friend
   expect(await answer).toBe(false);
 });
 
-test('a reset that somebody asked for can be stopped, and is asked about once', async () => {
+test('a reset that somebody else requested can be stopped, and is asked about once', async () => {
   const pendingReset = { resetId: 'r', landsAt: Date.now() + 3 * 86_400_000, mine: false };
   const { resetId, landsAt } = pendingReset;
   const reset = { kind: 'reset-requested', resetId, landsAt };
@@ -68,7 +68,7 @@ test('a reset that somebody asked for can be stopped, and is asked about once', 
   await render(
     <Shown of={secrets}>{(secret) => <SecretShell secret={secret} nameOf={() => 'Ben'} />}</Shown>,
   );
-  // It may have been the person, on this very phone.
+  // Until the status has come, the reset may be the person's own.
   expect(page.getByRole('dialog').elements()).toEqual([]);
   set({ status: { ...HAS_IDENTITY, pendingReset } });
   await expect.element(button('Stop this reset')).toBeVisible();
@@ -90,7 +90,7 @@ test('a reset that somebody asked for can be stopped, and is asked about once', 
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
 });
 
-test('signing out keeps the keys or takes them along, and shows that it goes on', async () => {
+test('signing out keeps or removes the keys, and shows that it is in progress', async () => {
   let leave = () => {};
   const gone = new Promise<boolean>((resolve) => {
     leave = () => resolve(true);
@@ -169,7 +169,7 @@ test.each([
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
 });
 
-test('what became of a recovery key is told over the app, until it was read', async () => {
+test('the late outcome of saving a recovery key is shown over the app until it has been read', async () => {
   const secrets = createSecretIdentity({ vault: CERTIFIED, recoveryFate: 'not-saved' });
   const ui = <Shown of={secrets}>{(secret) => <SecretShell secret={secret} nameOf={() => 'Ben'} />}</Shown>;
   const screen = await render(ui);

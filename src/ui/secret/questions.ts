@@ -1,5 +1,5 @@
-// Questions about the secret chats as alerts. They go with the shell: none may lie over a ringing call, or greet
-// whoever signs in next.
+// Questions about the secret chats, asked in alerts. They close with the shell: none may cover a ringing call, or be
+// shown to the next person who signs in.
 import type { AlertButton } from '../../platform/dialogs';
 import type { Readable } from '../../state/store';
 import { callInFront } from '../../state/stores/callInFront';
@@ -15,8 +15,8 @@ const NEVER: Readable<boolean> = { get: () => false, subscribe: () => () => {} }
 const open = new Set<() => void>();
 
 /**
- * Null when the question was taken back. Leaving it answers what its "cancel" button does, which must change nothing;
- * without such a button it answers nothing either. It is taken back as soon as it `isMoot`.
+ * Resolves to null if the question is taken back, which also happens once it `isMoot`. Dismissing the alert presses its
+ * "cancel" button, which must change nothing; without such a button, it gives null as well.
  */
 export function ask<T>(
   title: string,
@@ -24,7 +24,7 @@ export function ask<T>(
   choices: readonly Choice<T>[],
   isMoot: Readable<boolean> = NEVER,
 ): Promise<T | null> {
-  // Over a call nobody would know by whom they are asked.
+  // During a call, the person could take the question for one of the caller's.
   const isOver = () => callInFront.get() || isMoot.get();
   if (isOver()) return Promise.resolve(null);
   return new Promise((resolve) => {

@@ -41,7 +41,7 @@ async function askRemoveOthers(oldClaims: readonly string[]): Promise<SecretConf
 
 export type FriendNames = (userId: string) => string | undefined;
 
-/** Puts the vault's questions to the person. What nobody has answered is a no. */
+/** Asks the person what the vault wants to have confirmed. A question without an answer counts as refused. */
 export async function confirmSecret(
   request: SecretConfirmRequest,
   nameOf: FriendNames = () => undefined,
@@ -50,7 +50,7 @@ export async function confirmSecret(
   if (onSurface) return onSurface;
   const text = secretConfirmText(request, 'contactId' in request ? nameOf(request.contactId) : undefined);
   if (!text || !(await askText(text, GRAVE.has(request.kind)))) return false;
-  // From here on the vault knows what becomes of the key.
+  // From here on the vault itself knows whether the recovery key was saved.
   if (request.kind === 'recovery-save') forgetShownKey();
   const isAboutOthers = request.kind === 'restore' && request.others.length > 0;
   return isAboutOthers ? ((await askRemoveOthers(request.oldClaims)) ?? false) : true;

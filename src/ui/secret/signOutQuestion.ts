@@ -7,10 +7,10 @@ import { ask } from './questions';
 import type { SecretIdentity, SecretMessages } from './types';
 import { secretErrorText } from './useSecretAct';
 
-/** The person has decided, and the phone is being taken off the account. */
+/** The person has answered, and the sign-out is in progress. */
 export const signingOut = createStore(false);
 
-/** Keys made for an identity that the account neither has nor awaits open nothing. */
+/** Whether this phone's keys can open anything. They can't if the account has no identity and none is on its way. */
 const hasIdentity = (vault: SecretVaultView, status: SecretStatus | null): boolean =>
   vault.kind === 'certified' ||
   (vault.kind === 'device' &&
@@ -23,13 +23,16 @@ function stakeOf(vault: SecretVaultView | null): SecretSignOutStake {
   return vault !== null && vault.kind !== 'none' && vault.sole ? 'sole-device' : 'one-device';
 }
 
-/** A new account gets its keys without a word, so nobody is asked about them before there is something to read. */
+/**
+ * Every account gets keys without being asked, so signing out asks about them only if there are chats, or if that isn't
+ * known yet.
+ */
 const hasChats = ({ state }: SecretIdentity, messages: SecretMessages['state'] | null): boolean =>
   !state.ownSettled || !messages || messages.threads.length > 0 || messages.pending.length > 0;
 
 /**
- * Asks whether the keys of the secret chats stay on this phone, does so, and goes on to sign out. Keys that can't be
- * read are keys too. Whoever leaves the question stays signed in.
+ * Asks whether the keys of the secret chats stay on this phone, then signs out. Keys that can't be read are asked
+ * about, too. Dismissing the question cancels the sign-out.
  */
 export async function signOutWithSecrets(
   secret: SecretIdentity | null,
@@ -50,7 +53,7 @@ export async function signOutWithSecrets(
   try {
     if (await secret.controller.signOut(keeps)) await onLogout();
   } catch (error) {
-    // The keys would stay against the person's word.
+    // The person stays signed in: keys that they wanted to have removed would stay on the phone.
     showAlert(secretErrorText(error));
   } finally {
     signingOut.set(false);

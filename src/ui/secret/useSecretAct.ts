@@ -5,22 +5,22 @@ import { secretHostErrorText } from '../../secretchat/texts/dialogs';
 export interface SecretMessage {
   readonly text: string;
   readonly tone?: 'error';
-  /** What became of a step that had no answer yet; null while nobody knows. */
+  /** Finds the outcome of an action that got no response; null until it is known. */
   readonly fate?: (state: SecretSyncState) => string | null;
-  /** It came by itself, while the person may look at something else. */
+  /** The outcome came later by itself, so the page doesn't scroll to it. */
   readonly isLate?: true;
 }
 
 export const secretErrorText = (error: unknown): string =>
   secretHostErrorText(error instanceof Error ? error.message : String(error));
 
-/** Something to do, which yields what the person is told of its outcome. */
+/** An action, which resolves to the message about its outcome. */
 export type SecretWork = () => Promise<SecretMessage | string | null | undefined>;
 
 export const messageOf = (told: SecretMessage | string): SecretMessage =>
   typeof told === 'string' ? { text: told } : told;
 
-/** Puts the fate of a step in the place of its message, once it is known. */
+/** Replaces the message about an action once its `fate` is known. */
 export function useFate(
   state: SecretSyncState,
   message: SecretMessage | null,
@@ -32,7 +32,7 @@ export function useFate(
   }, [fate, setMessage]);
 }
 
-/** One thing at a time that a screen has the secret chats do, and what came of the last one. */
+/** Runs the actions of a screen, and keeps the message about the last one. */
 export function useSecretAct() {
   const [busy, setBusy] = useState(false);
   const [message, setMessage] = useState<SecretMessage | null>(null);

@@ -15,12 +15,18 @@ import type { SecretIdentity } from './types';
 
 const { recovery } = secretHistoryText;
 const RECOVERY_FATE = { saved: recovery.resultSaved, 'not-saved': recovery.resultNotSaved };
-/** Only a press says that it was read: a tap beside it may have been meant for what lay there before. */
+/**
+ * The alert counts as read only if this button is pressed. A tap beside it may have been meant for what was there
+ * before.
+ */
 const OK = { text: 'OK', answer: true } as const;
 
 const RESET = secretPaneText.reset;
 
-/** The reset that the person was last asked about. The shell comes and goes more often than resets do. */
+/**
+ * The reset that the person was last asked about. Outside the component, which mounts more often than resets are
+ * requested.
+ */
 const askedAbout = new WeakMap<SecretIdentity['controller'], string>();
 
 interface AskedReset {
@@ -28,7 +34,7 @@ interface AskedReset {
   readonly landsAt: number;
 }
 
-/** Null when the newest word on resets is that there is none any more. */
+/** The reset that is requested; null if the newest notice about resets says that none is any more. */
 function requestedReset(notices: readonly SecretNotice[]): AskedReset | null {
   const newest = notices.find(({ notice }) => notice.kind.startsWith('reset-'))?.notice;
   if (newest?.kind !== 'reset-requested' || !('resetId' in newest)) return null;
@@ -56,14 +62,14 @@ async function askAboutReset({ state, controller }: SecretIdentity, reset: Asked
       subscribe: controller.subscribe,
     },
   );
-  // Nobody has read it yet.
+  // The question was taken back unread, so it is asked again.
   if (stops === null) askedAbout.delete(controller);
   if (!stops) return;
   const stopped = await controller.veto(resetId, landsAt).catch(() => false);
   showAlert(stopped ? cancelled : failed);
 }
 
-/** The key that the person relies on, and the devices that they shut out: what came of them late. */
+/** Shows outcomes that came late: whether a recovery key was saved, and which devices could not be removed. */
 function useLateNews({ state, controller }: SecretIdentity, isBeneathCall: boolean): void {
   const { recoveryFate, notRemoved } = state;
   useEffect(() => {
@@ -80,7 +86,7 @@ function useLateNews({ state, controller }: SecretIdentity, isBeneathCall: boole
   }, [notRemoved, isBeneathCall, controller]);
 }
 
-/** What the signed-in app does for the secret chats, whatever screen is open. */
+/** Connects the secret chats with the signed-in app, whatever screen is open. */
 export function useSecretShell(secret: SecretIdentity, nameOf: FriendNames): void {
   const { state, controller } = secret;
   const { vault, enabled, notices, status } = state;
@@ -111,7 +117,7 @@ export function useSecretShell(secret: SecretIdentity, nameOf: FriendNames): voi
       askedAbout.delete(controller);
       return;
     }
-    // The status, which is asked for with each such notice, tells whether it was the person.
+    // Each such notice requests the status, which tells whether the person themselves asked for the reset.
     const { pendingReset } = status ?? {};
     const isForeign = pendingReset?.resetId === reset.resetId && !pendingReset.mine;
     if (isForeign && askedAbout.get(controller) !== reset.resetId) void askAboutReset(secret, reset);

@@ -1,6 +1,6 @@
 import type { MediaTracks } from '../../../platform/mediaStreams';
 
-/** A picture in one colour that moves, as a camera would send it. */
+/** A moving video in one colour, in place of a camera's. */
 export function samplePicture(color: string, width = 640, height = 360): MediaTracks {
   const canvas = Object.assign(document.createElement('canvas'), { width, height });
   const drawing = canvas.getContext('2d')!;

@@ -11,7 +11,7 @@ export interface VideoFindings {
 }
 
 export interface CheckedVideoHandle {
-  /** Plays it for a moment, and tells how that went. */
+  /** Plays the video for a moment and returns what the player reports. */
   check(): Promise<VideoFindings>;
 }
 
@@ -30,7 +30,7 @@ export function CheckedVideo({ ref, file }: CheckedVideoProps) {
   useImperativeHandle(ref, () => ({
     async check() {
       const element = video.current!;
-      // What can't be played says so in its status.
+      // The status reports the failure.
       element.play().catch(() => {});
       await new Promise<void>((over) => void systemClock.setTimer(PLAY_MS, over));
       return {

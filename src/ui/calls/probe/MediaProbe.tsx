@@ -26,7 +26,7 @@ interface Findings {
   readonly text: string;
 }
 
-/** Runs a check, one at a time, and keeps what came of it. */
+/** Runs one check at a time and keeps its result. */
 function useCheck(name: string) {
   const [state, setState] = useState(IDLE);
   const isMounted = useMounted();
@@ -42,7 +42,7 @@ function useCheck(name: string) {
   return { ...state, isMounted, say, run };
 }
 
-/** Whether the microphone and the players of this device work, apart from any call. */
+/** Checks whether this device can record and play sound and play video, apart from any call. */
 export const MediaProbe = ({ inCall }: { readonly inCall: boolean }) => (
   <View style={styles.checks}>
     <SoundCheck inCall={inCall} />
@@ -91,7 +91,7 @@ function VideoCheck() {
     const [picked] = await pickers.pick({ what: 'videos', multiple: false });
     setFile(picked ?? null);
     if (!picked) return null;
-    // Drawn by then.
+    // Waits until `CheckedVideo` has been drawn.
     await new Promise((done) => setTimeout(done));
     if (!player.current) throw new Error('screen closed');
     const { status: state, position, width, height } = await player.current.check();

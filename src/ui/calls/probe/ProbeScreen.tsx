@@ -12,10 +12,10 @@ import { colors, MONOSPACE, space, typeScale } from '../../theme';
 import { MediaProbe } from './MediaProbe';
 import { createProbeRun } from './probeRun';
 
-/** Verdicts that name how this device does it, rather than a fault. */
+/** These verdicts describe how the device behaves; all others are faults. */
 const GOOD = /FIXED|REPRODUCED|native association/;
 
-/** Tries out by hand what calls stand on. Opened by who knows where to press. */
+/** Tests by hand what calls rely on. Opened by a long press on the version on the "About" page. */
 export function ProbeScreen({ onClose }: { readonly onClose: () => void }) {
   const inCall = useStore(usePhone().calls.call, ({ phase }) => phase !== 'idle');
   const { bottom } = useSafeInsets();

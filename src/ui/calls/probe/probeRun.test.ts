@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { createProbeRun } from './probeRun';
 
-test('one run at a time, and a refusal is said and can be tried again', async () => {
+test('probes run one at a time, and a refused permission is reported and can be asked for again', async () => {
   const verdicts = [{ scenario: 'join', verdict: 'FIXED' }];
   const probe = vi.fn(async (say: (line: string) => void) => {
     say('media ready');

@@ -9,11 +9,11 @@ interface ProbeState {
   readonly verdicts: readonly ProbeVerdict[];
 }
 
-/** The runs of one opening of the screen, which share the camera and the microphone. */
+/** The runs made while `ProbeScreen` is open. They share the camera and the microphone. */
 export interface ProbeRun extends Readable<ProbeState> {
   /** Does nothing while a run goes on. */
   start(): Promise<void>;
-  /** Gives the devices back, after a run that still goes on. */
+  /** Releases the camera and the microphone, after the current run if there is one. */
   end(): void;
 }
 

@@ -1,12 +1,11 @@
 import '../emojiFont';
 import './emojiButton.css';
 
-// The browser's own button: a grid brings dozens into view with each flick, and the toolkit's pressable takes
-// ten times as long to draw.
+// A plain HTML button: each flick through the grid draws dozens, and a `Pressable` takes ten times as long to draw.
 
 interface EmojiButtonProps {
   readonly emoji: string;
-  /** Left out, the emoji speaks for itself. */
+  /** For screen readers; without it they read the emoji itself. */
   readonly label?: string;
   readonly width: number;
   readonly height?: number;
@@ -34,7 +33,7 @@ export function EmojiButton({
       aria-expanded={expanded}
       aria-label={label}
       style={{ width, height, fontSize }}
-      // A text field keeps the focus, and with it the keyboard.
+      // Leaves the focus in the text field, so that the keyboard stays open.
       onMouseDown={(event) => event.preventDefault()}
       onClick={onPress}
     >

@@ -6,7 +6,7 @@ import { EmojiButton } from './EmojiButton';
 interface EmojiCellProps {
   readonly entry: EmojiEntry;
   readonly tone: SkinTone;
-  /** The side of the square. */
+  /** Width and height. */
   readonly size: number;
   readonly onPick: (emoji: string) => void;
 }

@@ -1,5 +1,5 @@
-// All emoji in one scroller, of which only the rows around the visible ones are drawn. Their heights are
-// known beforehand, so that a jump lands at its row however far away it is.
+// All emoji in one scroller, which draws only the rows around the visible ones. The height of each section is known
+// beforehand, so that a jump lands at its title however far away it is.
 import { memo, type Ref, useImperativeHandle, useMemo, useRef, useState } from 'react';
 import { ScrollView, View } from 'react-native';
 import { createStyles } from '../../createStyles';
@@ -11,7 +11,7 @@ import { EmojiCell } from './EmojiCell';
 
 export const EMOJI_PICKER_COLUMNS = 8;
 const HEADER_HEIGHT = 32;
-/** Drawn first, before the height is known. */
+/** Rows drawn before the height of the grid has been measured. */
 const FIRST_ROWS = 9;
 
 export interface EmojiSection {
@@ -73,7 +73,7 @@ interface EmojiGridProps extends DrawProps {
 export const EmojiGrid = memo(function EmojiGrid({ sections, cellSize, tone, onPick, ref }: EmojiGridProps) {
   const placed = useMemo(() => place(sections, cellSize), [sections, cellSize]);
   const scroller = useRef<ScrollView>(null);
-  /** Scrolling draws again once a row. */
+  /** Counts whole rows, so that scrolling draws the grid again only once a row. */
   const [rowsDown, setRowsDown] = useState(0);
   const [height, setHeight] = useState<number | null>(null);
 
@@ -84,7 +84,7 @@ export const EmojiGrid = memo(function EmojiGrid({ sections, cellSize, tone, onP
     },
   }));
 
-  // A screen more on either side, once the first one stands.
+  // Once the height is known, also draws one screen above and one below the visible rows.
   const from = rowsDown * cellSize - (height ?? 0);
   const to = height === null ? FIRST_ROWS * cellSize : (rowsDown + 1) * cellSize + 2 * height;
   return (

@@ -11,7 +11,7 @@ const button = (name: string | RegExp) => page.getByRole('button', { name, exact
 
 beforeEach(() => void setEmojiSkinTone(0));
 
-test('the button for skin tones stands where it stays from its first frame on', async () => {
+test('the skin tone button does not move after the first frame', async () => {
   const places = new Set<number>();
   const note = () => {
     const button = document.querySelector('[aria-label^="Skin tone"]');
@@ -44,7 +44,7 @@ test('the picker draws what is in view, and a tab brings its group there', async
   await expect.element(heading('Flags')).toBeInViewport();
   await expect.element(button('checkered flag')).toBeInViewport();
   expect(container.querySelectorAll('button').length).toBeLessThan(300);
-  // The end is reached by scrolling on.
+  // Scrolling on draws the last emoji, too.
   const scroller = [...container.querySelectorAll('div')].find(
     (view) => getComputedStyle(view).overflowY === 'auto' && view.contains(heading('Flags').element()),
   );
@@ -84,7 +84,7 @@ test('the search above the keyboard keeps the focus while emoji are picked', asy
   await expect.element(input).toHaveFocus();
 });
 
-test('on a narrow screen the tabs stand in two lines rather than on one another', async () => {
+test('on a narrow screen the tabs take two lines instead of overlapping', async () => {
   await page.viewport(206, 457);
   onTestFinished(() => page.viewport(414, 896));
   await render(

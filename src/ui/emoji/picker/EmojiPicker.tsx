@@ -17,11 +17,11 @@ import { resolveEmojiChars } from './emojiSearch';
 import { emojiRecents, setEmojiSkinTone, skinToneStore } from './emojiStore';
 
 const SIDE_SPACE = 16;
-/** A wide window has room for larger ones than anybody wants. */
+/** Keeps the emoji from growing with the width of a wide window. */
 const LARGEST_CELL = 56;
 const TAB_HEIGHT = 44;
 const TAB_FONT = 20;
-/** Narrower ones would lie on one another. */
+/** In narrower tabs the icons would overlap. */
 const TAB_MIN_WIDTH = 25;
 
 const cellSizeFor = (width: number) =>
@@ -50,7 +50,7 @@ interface EmojiPickerProps {
   readonly onPick: (emoji: string) => void;
   readonly autoFocusSearch?: boolean;
   readonly showSearch?: boolean;
-  /** Opens a search elsewhere, where this one has none of its own. */
+  /** Adds a tab that opens a search outside the picker, for use with `showSearch={false}`. */
   readonly onSearch?: () => void;
 }
 
@@ -66,7 +66,7 @@ export function EmojiPicker({
   const tone = useStore(skinToneStore);
   const cellSize = cellSizeFor(useWindowDimensions().width);
   const [search, setSearch] = useState('');
-  // What is picked meanwhile must not move the others about.
+  // Read once: picking an emoji must not move the others about while the picker is open.
   const [recents] = useState(emojiRecents);
   const grid = useRef<EmojiGridHandle>(null);
   const latestPick = useLatest(onPick);
@@ -108,7 +108,7 @@ export function EmojiPicker({
         </Text>
       ) : (
         <EmojiGrid
-          // Results begin at the top, wherever the list stood.
+          // Search results get a new grid, which starts at the top wherever the old one was scrolled to.
           key={query === '' ? 'browse' : 'search'}
           ref={grid}
           sections={sections}
@@ -123,9 +123,9 @@ export function EmojiPicker({
 
 interface TabsProps {
   readonly width: number;
-  /** How many tabs there will be. */
+  /** Number of tabs, also while `sections` is still empty. */
   readonly count: number;
-  /** None in the first frame. */
+  /** Empty in the first frame and until the emoji table has loaded. */
   readonly sections: readonly EmojiSection[];
   readonly tone: SkinTone;
   readonly onTab: (key: string) => void;
@@ -134,7 +134,7 @@ interface TabsProps {
 
 function Tabs({ width, count, sections, tone, onTab, onSearch }: TabsProps) {
   const [choosesTone, setChoosesTone] = useState(false);
-  // The search, the tabs and the tone: beside one another if they fit, else in lines of the same length.
+  // The search button, the tabs and the skin tone button share one line if they fit, else lines of equal length.
   const all = count + (onSearch ? 2 : 1);
   const lines = Math.ceil((all * TAB_MIN_WIDTH) / width);
   const tabWidth = Math.min(TAB_HEIGHT, Math.floor(width / Math.ceil(all / lines)));

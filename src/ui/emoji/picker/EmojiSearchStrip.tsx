@@ -41,7 +41,7 @@ export function EmojiSearchStrip({ onPick, onBack }: EmojiSearchStripProps) {
     <View testID="emoji-search-strip" style={styles.strip}>
       <View style={styles.line}>
         {row && row.entries.length > 0 && (
-          // Each search begins at its best result.
+          // Each search gets a new scroller, which starts at the best result.
           <BarScroller key={search} label={spokenRow(row)}>
             {row.entries.map((entry) => (
               <EmojiCell key={entry.char} entry={entry} tone={tone} size={CELL_SIZE} onPick={pick} />

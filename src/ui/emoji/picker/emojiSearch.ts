@@ -1,4 +1,3 @@
-// What the emoji search has to offer.
 import type { EmojiEntry } from '../catalogue';
 import { SEARCH_LIMIT } from '../pickerIcons';
 import type { EmojiCatalogue } from '../useEmojiCatalogue';

@@ -41,7 +41,7 @@ test('a tone chosen while the stored one is being read stands', async () => {
   expect(await new EmojiStore(storage).loadEmojiSkinTone()).toBe(5);
 });
 
-test('what one account has picked is gone for the next, also from what is stored', async () => {
+test('recent emoji and skin tone of one account are gone for the next, also from storage', async () => {
   const storage = createFakeSecureStore({ [RECENTS]: '["🎉"]', [TONE]: '3' });
   const store = new EmojiStore(storage);
   await store.forgetEmojiPickerState();
@@ -58,7 +58,7 @@ test.each([
   ['[1,"👍",null]', '-1', ['👍'], 0],
   ['["👍"', 'dark', [], 0],
   ['[]', '3', [], 3],
-])('stored values %j and %j', async (recents, tone, emoji, skinTone) => {
+])('reads the stored recent emoji %j and skin tone %j', async (recents, tone, emoji, skinTone) => {
   const store = new EmojiStore(createFakeSecureStore({ [RECENTS]: recents, [TONE]: tone }));
   await store.loadEmojiPickerState();
   expect([store.emojiRecents(), store.emojiSkinTone()]).toEqual([emoji, skinTone]);

@@ -53,7 +53,7 @@ export class EmojiStore {
   bumpEmojiRecent = (emoji: string): readonly string[] => {
     const next = firstOfEach([stripSkinTone(emoji), ...this.emojiRecents()]);
     this.recentsStore.set(next);
-    // Not before the stored list is read: it would be lost.
+    // Waits until the stored list has been read, or this write would overwrite it.
     this.readRecents()
       .then(() => this.storage.set(RECENTS_KEY, JSON.stringify(this.emojiRecents())))
       .catch(() => undefined);
@@ -68,7 +68,7 @@ export class EmojiStore {
     return next;
   };
 
-  /** With the account: the next person on this phone picks their own. */
+  /** Called when the account is removed from this phone: the next person starts afresh. */
   forgetEmojiPickerState = async (): Promise<void> => {
     await this.loadEmojiPickerState();
     this.recentsStore.set([]);
@@ -76,7 +76,7 @@ export class EmojiStore {
     await Promise.all([this.storage.delete(RECENTS_KEY), this.storage.delete(SKIN_TONE_KEY)]);
   };
 
-  /** Reads once; a failed reading is tried again by the next caller. */
+  /** Reads the stored list once; after a failure the next caller reads again. */
   private readRecents(): Promise<void> {
     this.recentsRead ??= this.storage.get(RECENTS_KEY).then(
       (text) => this.recentsStore.set(firstOfEach([...this.emojiRecents(), ...parseRecents(text)])),
@@ -100,6 +100,6 @@ export const {
   forgetEmojiPickerState,
   bumpEmojiRecent,
   setEmojiSkinTone,
-  /** For screens that draw again with the tone. */
+  /** The skin tone as a store, for components that show it. */
   tone: skinToneStore,
 } = store;

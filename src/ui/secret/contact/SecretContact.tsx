@@ -13,7 +13,7 @@ interface SecretContactProps {
   readonly onOpen: () => void;
 }
 
-/** What a friend's profile says of the secret chat with them. Nothing while secret chats are off. */
+/** The part of a friend's profile about the secret chat with them. Shows nothing while secret chats are off. */
 export function SecretContact({ friend, secret, messages, onOpen }: SecretContactProps) {
   const { userId, displayName } = friend;
   if (!secret.state.enabled) return null;

@@ -37,7 +37,7 @@ interface SecretContactRowProps {
   readonly secret: SecretIdentity;
 }
 
-/** How a friend's safety number stands, and what can be done about it. */
+/** The state of a friend's safety number, with the actions that it allows. */
 export function SecretContactRow({ userId, name, secret }: SecretContactRowProps) {
   const { state, controller } = secret;
   const isActive = state.enabled && state.vault?.kind === 'certified';
@@ -46,7 +46,7 @@ export function SecretContactRow({ userId, name, secret }: SecretContactRowProps
     if (isActive) void controller.contacts.fetch(userId);
   }, [isActive, userId, controller, state.claimed]);
   const [busy, setBusy] = useState(false);
-  /** Undefined while nothing is being compared. */
+  /** Set while the sheet for comparing safety numbers is open. */
   const [verifying, setVerifying] = useState<{ readonly isNew: boolean }>();
   const text = isActive ? textOf(state.contacts.get(userId) ?? UNKNOWN) : undefined;
   if (!text) return null;

@@ -17,7 +17,7 @@ interface SecretVerifySheetProps {
   readonly userId: string;
   readonly name: string;
   readonly contacts: SecretIdentity['controller']['contacts'];
-  /** The friend's keys are others than before. */
+  /** The friend's keys have changed. */
   readonly isNew?: boolean;
   readonly onClose: () => void;
 }
@@ -53,7 +53,7 @@ export function SecretVerifySheet({ userId, name, contacts, isNew, onClose }: Se
           tone="quiet"
           label={text.compare}
           onPress={() => {
-            // The numbers come in a question that must not lie under this sheet.
+            // The numbers are shown in an alert, which this sheet would cover.
             onClose();
             void (isNew ? contacts.acceptChange(userId) : contacts.setVerified(userId, true));
           }}
@@ -70,7 +70,7 @@ export function SecretVerifySheet({ userId, name, contacts, isNew, onClose }: Se
   );
 }
 
-/** Undefined until it is known. */
+/** Undefined while the code is loading. */
 function useCodeOnce(load: () => Promise<string | null>): string | null | undefined {
   const [code, setCode] = useState<string | null>();
   const [first] = useState(() => load);

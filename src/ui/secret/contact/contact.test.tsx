@@ -26,7 +26,7 @@ async function show(...given: Parameters<typeof createSecretIdentity>) {
   return { ...secrets, onOpen };
 }
 
-test('a friend is verified by comparing numbers once the sheet is out of the way', async () => {
+test('comparing numbers closes the sheet, and then verifies the friend', async () => {
   const { asked, set } = await show(
     { vault: CERTIFIED, ...contacts('ok', {}) },
     { 'contacts.safetyQr': 'their code' },
@@ -47,7 +47,7 @@ test('a friend is verified by comparing numbers once the sheet is out of the way
   await expect.element(page.getByText(/can’t be trusted again from here/)).toBeVisible();
 });
 
-test('a friend’s safety number is asked for again on a new line, which knows nothing of the old one’s questions', async () => {
+test('a friend’s safety number is requested again after a reconnection', async () => {
   const { asked, set } = await show({ vault: CERTIFIED, claimed: true });
   await expect.element(page.getByText('Checking…')).toBeVisible();
   asked.length = 0;

@@ -8,7 +8,7 @@ import { AlertHost } from '../../overlays/AlertHost';
 import type { SecretIdentity } from '../types';
 
 type Controller = SecretSyncController;
-/** Its own steps, and those of its parts: "restore" or "recovery.show". */
+/** A method of the controller or of one of its parts: "restore" or "recovery.show". */
 type Step = {
   [Part in keyof Controller & string]: Part | `${Part}.${keyof Controller[Part] & string}`;
 }[keyof Controller & string];
@@ -36,10 +36,10 @@ export const APPROVABLE: SecretVaultView = {
 
 export const HAS_IDENTITY = { hasIdentity: true, devices: [] };
 
-/** What the screens do by themselves. */
+/** Methods that the screens call by themselves, without a press. */
 const UNTOLD: readonly Step[] = ['identity.requestStatus', 'setConfirm'];
 
-/** Secret chats in a state of the test's choice, which write down what the screens ask of them. */
+/** Fake secret chats: the test sets their state, and they record the calls that the screens make. */
 export function createSecretIdentity(initial: Partial<SecretSyncState>, answers: Answers = {}) {
   const store = createStore<SecretSyncState>({ ...NO_SECRETS, enabled: true, v2Switch: true, ...initial });
   const asked: unknown[][] = [];
@@ -59,7 +59,7 @@ export function createSecretIdentity(initial: Partial<SecretSyncState>, answers:
   });
   return {
     asked,
-    /** What the screens did by themselves. */
+    /** The recorded calls that the screens made by themselves. */
     told: (name: Step) => untold.filter(([step]) => step === name),
     store,
     controller,
@@ -72,7 +72,7 @@ interface ShownProps {
   readonly children: (secret: SecretIdentity) => ReactNode;
 }
 
-/** A screen of theirs, with the alerts over it. */
+/** Draws a screen of the secret chats together with the alerts. */
 export const Shown = ({ of: { store, controller }, children }: ShownProps) => (
   <>
     {children({ state: useStore(store), controller })}

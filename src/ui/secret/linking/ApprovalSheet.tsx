@@ -22,11 +22,11 @@ interface ApprovalSheetProps {
   readonly onClose: () => void;
   readonly onScan: () => void;
   readonly onCancelRun: () => void;
-  /** The run can still be taken back. */
+  /** False once the run can't be cancelled any more. */
   readonly cancellable?: boolean;
 }
 
-/** What is going on with a device that wants to read the secret chats. */
+/** The approver's sheet: announces a waiting device, asks whether to approve it, and shows how the run proceeds. */
 export function ApprovalSheet({ mode, onClose, onScan, ...run }: ApprovalSheetProps) {
   const scanAgain = { onScan, onClose };
   return (
@@ -62,7 +62,7 @@ export function ApprovalSheet({ mode, onClose, onScan, ...run }: ApprovalSheetPr
 
 const Body = ({ children }: { readonly children: ReactNode }) => <View style={styles.body}>{children}</View>;
 
-/** Buttons that stand where others stood a moment ago: one of them hands out the keys. */
+/** Makes buttons that replace others ignore presses for a moment: one of them gives the keys to the new device. */
 const Asking = ({ question, children }: { readonly question: string; readonly children: ReactNode }) => (
   <NewlyShown question={question} style={styles.body}>
     {children}

@@ -25,14 +25,14 @@ interface RunCardProps {
 const Numbers = ({ label, numbers }: { readonly label: string; readonly numbers?: readonly string[] }) =>
   numbers ? (
     <Text style={styles.detail}>
-      {/* On a line of their own, so that they are compared as one. */}
+      {/* The numbers get a line of their own, so that they are easy to compare. */}
       {label}
       {'\n'}
       <Text style={styles.numbers}>{numbers.join('  ')}</Text>
     </Text>
   ) : null;
 
-/** How it stands with the device that is being brought in. */
+/** Shows the state of a run, with its code and the numbers to compare. */
 export function RunCard({ run, onCancel, cancellable = true }: RunCardProps) {
   const { title, detail, tone, live } = secretRunText(run);
   return (

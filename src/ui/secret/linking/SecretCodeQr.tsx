@@ -7,13 +7,13 @@ import { radius, space } from '../../theme';
 
 interface SecretCodeQrProps {
   readonly value: string;
-  /** What a screen reader says. */
+  /** For screen readers. */
   readonly label: string;
-  /** The largest side. */
+  /** Maximum width. The code is drawn smaller if its squares would not cover whole pixels. */
   readonly size: number;
 }
 
-/** A code of the secret chats for another device's camera. */
+/** A QR code for the camera of another device. */
 export function SecretCodeQr({ value, label, size }: SecretCodeQrProps) {
   const code = useMemo(() => encodeQr(value), [value]);
   if (!code) return null;

@@ -21,13 +21,13 @@ const SCANNER_COPY = {
   back: approve.scanBack,
 };
 
-/** The run whose sheet the person has closed. It stays closed when the shell comes back after a call. */
+/** The run whose sheet the person has closed. Outside the component, which mounts again after a call. */
 const closedRun = createStore<SecretRun | null>(null);
 
-/** The new list of devices is on its way, and can't be taken back. */
+/** A run that is publishing the new roster can't be cancelled any more. */
 const isCancellable = (run: ApproverRun | null): boolean => run?.phase !== 'publishing';
 
-/** All that comes up by itself about the account's devices, and the way they are let in. */
+/** The sheets and alerts that open by themselves when a device waits for approval, is being approved or was added. */
 export function SecretNudges({ secret }: { readonly secret: SecretIdentity }) {
   const { state, controller } = secret;
   const run = state.run?.role === 'approver' ? state.run : null;

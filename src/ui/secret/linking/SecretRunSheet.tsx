@@ -10,7 +10,10 @@ import { RunCard } from './RunCard';
 
 const DONE = secretPaneText.run.done;
 
-/** How this phone is brought in by a scanned code or link, which no other screen shows. */
+/**
+ * Shows how this phone is approved after it has opened a link or scanned a code. Runs in which it shows a code itself
+ * have a card on the screen that started them.
+ */
 export function SecretRunSheet({ secret: { state, controller } }: { readonly secret: SecretIdentity }) {
   const [closed, setClosed] = useState<SecretRun | null>(null);
   const isBeneathCall = useStore(callInFront);

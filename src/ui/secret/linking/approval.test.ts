@@ -67,7 +67,7 @@ test('the most pressing sheet is shown', () => {
   expect(kinds).toEqual(['question', undefined, 'starting', 'run', 'error', 'hint', undefined]);
 });
 
-test('a waiting device is told of once for as long as it waits', () => {
+test('a waiting device is announced once for as long as it waits', () => {
   const told: ToldWaiting = new Map();
   const until = (expiresAt: number) => ({ ...device, expiresAt });
   const news = [

@@ -1,11 +1,11 @@
-// Which sheet lies over the app while devices are let in.
+// Decides which sheet covers the app while a device waits or is being approved.
 import type { ApproverRun, SecretRun, SecretWaitingDevice } from '../../../secretchat/sync/syncState';
 import type { ApprovalQuestion } from './approvalSurface';
 import { isUnlisted } from './runText';
 
 export type ApprovalSheetMode =
   | { readonly kind: 'question'; readonly question: ApprovalQuestion }
-  /** A scanned code is being read. */
+  /** A code has been scanned, and its run has not begun yet. */
   | { readonly kind: 'starting' }
   | { readonly kind: 'run'; readonly run: ApproverRun }
   | { readonly kind: 'error'; readonly text: string }
@@ -16,7 +16,10 @@ interface ApprovalState {
   readonly question: ApprovalQuestion | null;
   readonly busy: boolean;
   readonly run: SecretRun | null;
-  /** The run whose sheet the person closed. Each step of a run is a record of its own. */
+  /**
+   * The run as it was when the person closed its sheet. Each step of a run is a new object, which opens the sheet
+   * again.
+   */
   readonly closedRun: SecretRun | null;
   readonly scanError: string | null;
   readonly hint: SecretWaitingDevice | null;
@@ -34,25 +37,25 @@ export function pickApprovalSheet(state: ApprovalState): ApprovalSheetMode | nul
 }
 
 /**
- * Whether another code may help. Not once the keys have gone out, when the new device has to finish; nor where that
- * device was the one to scan.
+ * Whether the approver may scan another code after this run. Not once the keys have been sent, when the new device has
+ * to finish; nor if the new device was the one that scanned.
  */
 export const scanAgainFits = (run: SecretRun): boolean =>
   ['declined', 'compromised', 'failed'].includes(run.phase) &&
   !isUnlisted(run) &&
   !(run.role === 'approver' && run.pair);
 
-/** The newest device that waits on this screen's word. */
+/** The newest device that waits for approval, while the app is in the foreground. */
 export const waitingHint = (
   waiting: readonly SecretWaitingDevice[],
   foreground: boolean,
   now: number,
 ): SecretWaitingDevice | null => (foreground && waiting.find(({ expiresAt }) => expiresAt > now)) || null;
 
-/** Until when each waiting device has been told of, by its session. */
+/** The devices that were announced, by session, with the time at which their request expires. */
 export type ToldWaiting = Map<string, number>;
 
-/** Whether it is news: a device that asks again while its last request still runs is not. */
+/** Notes a request, and returns whether to announce it: not if an earlier request of the same device is still valid. */
 export function noteWaiting(
   told: ToldWaiting,
   { fromSession, expiresAt }: SecretWaitingDevice,

@@ -1,5 +1,5 @@
-// Where the vault's question whether a device may be let in is shown: in the sheet of the run that it belongs to, as
-// long as there is one. Every question gets an answer, since the vault waits for it.
+// Shows the vault's question whether to approve a device in the sheet of its run, while there is one. Every question
+// gets an answer, since the vault waits for it.
 import type { SecretConfirmRequest } from '../../../secretchat/vault/types';
 
 type ApproveRequest = Extract<SecretConfirmRequest, { readonly kind: 'approve' }>;
@@ -7,12 +7,12 @@ type ApproveRequest = Extract<SecretConfirmRequest, { readonly kind: 'approve' }
 export interface ApprovalQuestion {
   readonly request: ApproveRequest;
   readonly id: number;
-  /** Only the first counts. */
+  /** Only the first answer counts. */
   answer(agreed: boolean): void;
 }
 
 interface ApprovalSurface {
-  /** Shows the question; null shows none. */
+  /** Shows the question; null removes it. */
   ask(question: ApprovalQuestion | null): void;
   /** Opens the scanner for another device's code. */
   scan(): void;
@@ -22,7 +22,7 @@ let mounted: ApprovalSurface | null = null;
 let held: ApprovalQuestion | null = null;
 let lastId = 0;
 
-/** Gives the function that ends it. */
+/** Returns the function that unmounts the surface. */
 export function mountApprovalSurface(surface: ApprovalSurface): () => void {
   mounted = surface;
   if (held) surface.ask(held);
@@ -33,7 +33,7 @@ export function mountApprovalSurface(surface: ApprovalSurface): () => void {
   };
 }
 
-/** Null where no surface is shown. */
+/** Null while no surface is mounted; the question has to be asked in an alert then. */
 export function askOnApprovalSurface(request: ApproveRequest): Promise<boolean> | null {
   if (!mounted) return null;
   held?.answer(false);
@@ -54,7 +54,7 @@ export function askOnApprovalSurface(request: ApproveRequest): Promise<boolean> 
   });
 }
 
-/** False where no surface is shown. */
+/** Returns false if no surface is mounted. */
 export function openApprovalScanner(): boolean {
   mounted?.scan();
   return mounted !== null;

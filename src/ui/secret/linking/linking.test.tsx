@@ -27,7 +27,7 @@ test('a double tap on "Show numbers" approves nobody', async () => {
   await render(<Shown of={secrets}>{(secret) => <SecretNudges secret={secret} />}</Shown>);
   const answered = vi.fn();
   void confirmSecret(request).then(answered);
-  // The second press falls on "Approve", which stands there by then.
+  // The second press hits "Approve", which has replaced "Show numbers" by then.
   await button('Show numbers').dblClick();
   await expect.element(page.getByText(/12345/)).toBeVisible();
   expect(answered).not.toHaveBeenCalled();
@@ -41,7 +41,7 @@ test('a double tap on "Show numbers" approves nobody', async () => {
   await expect.element(button('Scan again')).toBeVisible();
 });
 
-test('a device that another one let in is asked about until the person has said whose it is', async () => {
+test('the person is asked about a device that another one approved until they say whose it is', async () => {
   const added = ['Stranger', 'Laptop'].map((label) => ({
     sdId: label,
     label,
@@ -70,7 +70,7 @@ test('a device that another one let in is asked about until the person has said 
   await vi.waitFor(() => expect(asked.at(-1)).toEqual(['others.answerAdded', 'Laptop']));
 });
 
-test('a device that was taken off elsewhere is no longer asked about', async () => {
+test('a device that was removed elsewhere is no longer asked about', async () => {
   const stranger = { sdId: 's', label: 'Stranger', platform: 'desktop' as const, addedAt: 1 };
   const secrets = createSecretIdentity({ vault: CERTIFIED, added: [stranger] });
   await render(<Shown of={secrets}>{(secret) => <SecretNudges secret={secret} />}</Shown>);
@@ -80,7 +80,7 @@ test('a device that was taken off elsewhere is no longer asked about', async () 
   expect(secrets.asked).toEqual([]);
 });
 
-test('nothing of the devices lies over a call, and it comes back after it', async () => {
+test('sheets and alerts about devices wait until a call has ended', async () => {
   const stranger = { sdId: 's', label: 'Stranger', platform: 'desktop' as const, addedAt: 1 };
   const newcomer = {
     fromSession: 'n',
@@ -103,7 +103,7 @@ test('nothing of the devices lies over a call, and it comes back after it', asyn
   await expect.element(button('Scan its code')).toBeVisible();
 });
 
-test('who has lost every other device is led on to the recovery key and to a fresh start', async () => {
+test('a person who has lost every other device is offered the recovery key and a fresh start', async () => {
   const landsAt = Date.now() + 3 * 86_400_000;
   const { asked, set, ...secrets } = createSecretIdentity(
     { vault: APPROVABLE, status: HAS_IDENTITY },

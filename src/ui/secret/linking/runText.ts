@@ -1,4 +1,4 @@
-// What is said of the run by which a device is brought into the secret chats, wherever it is shown.
+// Texts about a run, for all screens that show one.
 import {
   type ApproverRun,
   certifiedView,
@@ -17,7 +17,7 @@ interface Words {
 }
 
 export interface RunText extends Words {
-  /** It can still run out of time or be cancelled. */
+  /** The run is still going on, and can time out or be cancelled. */
   readonly live: boolean;
 }
 
@@ -134,11 +134,11 @@ export const secretRunText = (run: SecretRun): RunText => ({
   live: isRunLive(run),
 });
 
-/** The run that brings this device in. One that did says nothing any more once the device is out again. */
+/** The run that adds this device to the account. After an approved run, null once the device has been removed again. */
 export const joiningRun = ({ run, vault }: SecretSyncState): NewcomerRun | null =>
   run?.role === 'newcomer' && (run.phase !== 'approved' || certifiedView(vault)) ? run : null;
 
-/** Whoever sees the screen could take part: it shows a code that counts. */
+/** The screen shows a valid code, so that anybody who sees it could take part in the run. */
 export const showsCapability = (run: SecretRun | null): boolean =>
   run !== null &&
   (run.role === 'newcomer' ? run.phase === 'showing' : run.phase === 'waiting' && run.pairQr !== undefined);
@@ -147,10 +147,10 @@ export interface VerifiedDevice extends ListedSecretDevice {
   readonly online: boolean;
 }
 
-/** The devices that may read the secret chats, as this one knows them. */
+/** The devices on the account's roster, which can read the secret chats. */
 export const verifiedDevices = ({ vault, status, claimed }: SecretSyncState): VerifiedDevice[] => {
   const own = certifiedView(vault);
-  // What the server said of this device may be older than its connection.
+  // For this device, its claim is more recent than the list from the server.
   const isOnline = (id: string) =>
     id === own?.sdId ? claimed : status?.devices.some(({ sdId, online }) => sdId === id && online) === true;
   return (own?.devices ?? []).map((device) => ({ ...device, online: isOnline(device.sdId) }));

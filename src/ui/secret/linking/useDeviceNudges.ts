@@ -1,5 +1,5 @@
-// News of the account's devices: those that wait to be let in, and those that another device let in. In the
-// background the system tells of them.
+// Tells the person of devices that wait for approval, and of those that another device approved. While the app is in
+// the background, this takes a system notification.
 import { useEffect, useRef, useState } from 'react';
 import { cancelSecretNudge, displaySecretNudge } from '../../../account/notices/notifications';
 import { systemClock } from '../../../platform/clock';
@@ -16,7 +16,7 @@ import { noteWaiting, type ToldWaiting, waitingHint } from './approvalSheets';
 
 const { result } = secretPaneText;
 
-/** The waiting device that this screen tells of. It leaves the list when its time is up. */
+/** The waiting device to show, which is dropped when its request expires. */
 export function useWaitingDevices({ state, controller }: SecretIdentity): SecretWaitingDevice | null {
   const { waiting } = state;
   const foreground = useIsForeground();
@@ -47,7 +47,7 @@ export function useWaitingDevices({ state, controller }: SecretIdentity): Secret
   return hint;
 }
 
-/** False when the person puts the answer off. */
+/** Returns false if the person wants to answer later. */
 async function askAboutAdded(
   device: AddedDevice,
   controller: SecretIdentity['controller'],
@@ -59,7 +59,7 @@ async function askAboutAdded(
     { text: text.mine, answer: 'mine' },
     { text: text.remove, style: 'destructive', answer: 'remove' },
   ] as const;
-  // Another device may have answered it, by taking this one off.
+  // The question is taken back once the device has been removed elsewhere.
   const isGone = () => !controller.get().added.some((one) => one.sdId === sdId);
   const answer = await ask(text.title, text.body, choices, {
     get: isGone,
@@ -69,16 +69,19 @@ async function askAboutAdded(
   const isSettled = answer === 'mine' || outcome === 'ok' || outcome === 'later';
   if (isSettled) void controller.others.answerAdded(sdId).catch(() => {});
   if (outcome) showAlert(outcome === 'ok' ? result.removed(label, true) : secretRefusalText(outcome));
-  // A question that was taken back was not answered at all.
+  // A question that was taken back was not put off, and may be asked again at once.
   return isSettled || answer === null;
 }
 
-/** Asks about one device after the other, while nothing else of the secret chats is `covered` by it. */
+/**
+ * Asks about one added device after another. The questions wait while something else of the secret chats is open
+ * (`covered`).
+ */
 export function useAddedDevices({ state, controller }: SecretIdentity, covered: boolean): void {
   const { added } = state;
   const foreground = useIsForeground();
   const told = useRef(new Set<string>());
-  /** Asked about again when the person comes back to the app. */
+  /** Devices about which the person wants to answer later: when the app comes to the foreground again. */
   const putOff = useRef(new Set<string>());
   const [asking, setAsking] = useState(false);
   useEffect(() => {

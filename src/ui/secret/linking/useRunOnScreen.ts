@@ -3,7 +3,7 @@ import { useMounted } from '../../../state/hooks/useMounted';
 import type { SecretIdentity } from '../types';
 import { showsCapability } from './runText';
 
-/** The screen from which the run of this device was started. */
+/** The screen that started this device's run. */
 let owner: object | null = null;
 
 function cancelUnseen(controller: SecretIdentity['controller']): void {
@@ -11,8 +11,8 @@ function cancelUnseen(controller: SecretIdentity['controller']): void {
 }
 
 /**
- * Starts runs that end with the screen, as long as they show a code: none stays valid that nobody looks at. Another
- * screen that starts one takes it over.
+ * Starts runs that are cancelled when their screen closes, if they still show a code: no code stays valid that nobody
+ * looks at. If another screen starts a run, the run belongs to that screen.
  */
 export function useRunOnScreen(controller: SecretIdentity['controller']) {
   const [screen] = useState(() => ({}));

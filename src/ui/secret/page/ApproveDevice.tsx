@@ -9,7 +9,9 @@ import { TypeCodeSheet } from './TypeCodeSheet';
 
 const TEXT = secretPaneText.approve;
 
-/** Lets another device in. How that goes on is shown over the app, wherever the person is by then. */
+/**
+ * Starts the approval of another device. Its progress is shown over the app, since the person may have left this page.
+ */
 export function ApproveDevice({ secret: { controller }, busy, act }: SecretPart) {
   const [typing, setTyping] = useState(false);
   const approve = (code: string) =>

@@ -5,7 +5,7 @@ import { MONOSPACE, space } from '../../theme';
 
 type CodeEntryProps = Omit<ComponentProps<typeof TextEntry>, 'style'>;
 
-/** For what is copied letter by letter, from another screen or from paper. */
+/** A text field for codes that are copied by hand from another screen or from paper. */
 export const CodeEntry = (props: CodeEntryProps) => (
   <TextEntry
     {...props}

@@ -37,7 +37,7 @@ export function LostSheet({ devices, onClose, onGo }: LostSheetProps) {
         <SettingsToggle
           key={sdId}
           label={label}
-          // Tells apart those of one name.
+          // Tells devices of the same name apart.
           hint={online ? ONLINE : OFFLINE}
           value={picked.includes(sdId)}
           onChange={(isLost) => setPicked(isLost ? [...picked, sdId] : picked.filter((id) => id !== sdId))}

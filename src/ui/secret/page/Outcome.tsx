@@ -4,7 +4,7 @@ import { bringIntoView } from '../../../platform/focus';
 import { SettingsNote } from '../../controls/settings/SettingsNote';
 import type { SecretMessage } from '../useSecretAct';
 
-/** What came of the person's last step, spoken and scrolled to: the button for it may stand far away on the page. */
+/** Shows the outcome of the last action and scrolls to it: the button that was pressed may be far away on the page. */
 export function Outcome({ message }: { readonly message: SecretMessage | null }) {
   const line = useRef<View>(null);
   useEffect(() => {

@@ -14,11 +14,11 @@ import { SecretCodeQr } from '../linking/SecretCodeQr';
 const TEXT = secretHistoryText.recovery;
 
 interface RecoveryKeySheetProps {
-  /** In groups. */
+  /** The key as text. */
   readonly code: string;
   readonly qr: string;
   readonly onCancel: () => void;
-  /** It closed in another way, such as by a notification that was tapped. */
+  /** The sheet was closed in another way, such as by opening a notification. */
   readonly onLeave: () => void;
   readonly onSaved: () => void;
 }
@@ -52,7 +52,7 @@ export function RecoveryKeySheet({ code, qr, onCancel, onLeave, onSaved }: Recov
 
 const styles = createStyles({
   code: {
-    // Four groups and three, rather than one that is left over.
+    // Breaks the seven groups into four and three, instead of leaving one alone on the last line.
     maxWidth: 280,
     alignSelf: 'center',
     flexDirection: 'row',

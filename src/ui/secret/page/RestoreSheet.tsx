@@ -25,7 +25,7 @@ const SCANNER_COPY = {
 interface RestoreSheetProps {
   readonly busy: boolean;
   readonly onClose: () => void;
-  /** Gives what is wrong with the key, while it can still be corrected. */
+  /** Resolves to what is wrong with the key while the person can still correct it, else to null. */
   readonly onRestore: (input: RestoreInput) => Promise<string | null>;
 }
 

@@ -31,7 +31,7 @@ const STATUS_MS = 15_000;
 
 interface SecretChatsSectionProps {
   readonly secret: SecretIdentity;
-  /** Opens what secret chats can't do. */
+  /** Opens the sheet about the limits of secret chats. */
   readonly onAbout: () => void;
 }
 
@@ -51,7 +51,7 @@ export function SecretChatsSection({ secret, onAbout }: SecretChatsSectionProps)
   useEffect(() => {
     if (!enabled) return;
     controller.identity.requestStatus();
-    // Nobody tells when another device comes or goes.
+    // The server doesn't tell when another device comes online or goes offline.
     return systemClock.setTicker(STATUS_MS, () => controller.identity.requestStatus());
   }, [enabled, kind, epoch, controller]);
   if (!enabled) return null;
@@ -89,7 +89,7 @@ function Recent({ state: { notices, vault } }: { readonly state: SecretSyncState
     notices.map(({ notice }) => notice.kind === 'device-removed' && 'sdId' in notice && notice.sdId),
   );
   const knowsReset = notices.some(({ notice }) => 'event' in notice && notice.event.kind === 'reset');
-  // The list of devices shows removals and new keys, of which the server tells in the same words.
+  // Removals and resets are reported twice, by the roster and by the server. Only one of the two is shown.
   const isToldTwice = ({ notice }: SecretNotice) =>
     'event' in notice
       ? notice.event.kind === 'removed' && removals.has(notice.event.device.sdId)

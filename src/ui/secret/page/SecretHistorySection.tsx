@@ -33,7 +33,7 @@ interface SecretHistorySectionProps extends SecretPart {
   readonly startRun: RunStarter;
 }
 
-/** Keeps the secret chats readable when devices are lost, and tells what needs a look. */
+/** Settings that keep the secret chats readable after a device is lost, with the alerts that need an answer. */
 export function SecretHistorySection({ own, ...part }: SecretHistorySectionProps) {
   const { secret, busy, act } = part;
   const { controller } = secret;
@@ -138,9 +138,9 @@ interface OwnPart extends SecretPart {
 function RecoveryKey({ secret: { controller }, own, busy, act }: OwnPart) {
   const [shown, setShown] = useState<{ readonly code: string; readonly qr: string } | null>(null);
   const mounted = useMounted();
-  /** The vault still holds the key of the open sheet. */
+  /** The vault holds a new recovery key that is neither saved nor cancelled. */
   const open = useRef(false);
-  // Whoever leaves the key on its sheet has not saved it.
+  // A recovery key whose sheet is closed with the page counts as not saved.
   useEffect(
     () => () => {
       if (open.current) controller.recovery.cancel();
@@ -200,7 +200,7 @@ function RecoveryKey({ secret: { controller }, own, busy, act }: OwnPart) {
           }}
           onLeave={() => {
             giveUp();
-            // The page may be on its way out too, and then says it the next time.
+            // If the page closes as well, it says so when it is opened again.
             void act(async () => recovery.resultNotSaved);
           }}
           onSaved={() => {

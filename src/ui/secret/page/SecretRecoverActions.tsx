@@ -22,7 +22,7 @@ export function SecretRecoverActions(part: SecretPart) {
   const join = async (code: string) => {
     const outcome = await controller.joining.joinFromPair(code).catch(() => 'unanswered');
     if (outcome === 'ok') return null;
-    // Its end would cover what is said of it here.
+    // Removes the failed run, whose sheet would cover the message on this page.
     if (controller.get().run?.phase === 'failed') controller.cancelRun();
     return scanPair.refused.get(outcome) ?? scanPair.refused.get('unanswered');
   };

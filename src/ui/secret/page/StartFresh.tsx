@@ -38,7 +38,7 @@ export function StartFresh({ secret: { state, controller }, busy, act, tell }: S
           <PendingResetText {...pending} />
         </SettingsNote>
       )}
-      {/* Also an own request: the recovery key may have turned up since. */}
+      {/* The person's own request can be cancelled, too: they may have found their recovery key since. */}
       {pending && certified && (
         <SettingsAction
           tone="danger"

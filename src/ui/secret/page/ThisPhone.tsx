@@ -14,7 +14,7 @@ interface ThisPhoneProps extends SecretPart {
   readonly startRun: RunStarter;
 }
 
-/** Where this phone stands, and the next step from there. */
+/** Says whether this phone can read the secret chats, and offers the next step. */
 export function ThisPhone({ secret, busy, act, startRun }: ThisPhoneProps) {
   const { state, controller } = secret;
   const { vault, status, run, claimed, v2Switch, vaultError } = state;
@@ -43,7 +43,7 @@ export function ThisPhone({ secret, busy, act, startRun }: ThisPhoneProps) {
   }
   const device = vault?.kind === 'device' ? vault : null;
   const displaced = device?.displaced === true;
-  // Keys that can't be read or used go no other way.
+  // Removing this phone is the only way to get rid of keys that can't be read or used.
   const canLeave = displaced || device?.awaitingKey !== undefined || (!vault && vaultError !== null);
   const leaving = canLeave && leave(thisDevice.removeDisplaced, displaced ? thisDevice.displacedHint : '');
   if (!status) {

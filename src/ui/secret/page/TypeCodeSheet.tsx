@@ -14,7 +14,7 @@ const TEXT = secretPaneText.approve;
 
 interface TypeCodeSheetProps {
   readonly onClose: () => void;
-  /** The code as it was typed. */
+  /** Gets the code as it was typed, blanks included. */
   readonly onApprove: (code: string) => void;
 }
 

@@ -24,7 +24,7 @@ const open = async (...known: Parameters<typeof createSecretIdentity>) => {
 const NOT_SAVED = 'That key was not saved — it will not work. Make a new one.';
 const key = { code: 'AAAA-BBBB-CCCC-DDDD-EEEE-FFFF-GGGG', qr: 'x' };
 
-test('a recovery key works once it is saved, and whoever was called away from it is told', async () => {
+test('a recovery key counts once it is saved, and whoever leaves its sheet is told that it was not', async () => {
   const { asked, ui, screen } = await open(
     { vault: CERTIFIED, status: HAS_IDENTITY },
     { 'recovery.show': key, 'recovery.save': 'saved' },
@@ -61,7 +61,7 @@ test('a recovery key works once it is saved, and whoever was called away from it
   await expect.element(page.getByText(NOT_SAVED)).not.toBeInTheDocument();
 });
 
-test('an app that ends before the last question about a recovery key says that it was not saved', async () => {
+test('if the app ends before a recovery key is confirmed, the page says that it was not saved', async () => {
   const { ui, screen } = await open(
     { vault: CERTIFIED, status: HAS_IDENTITY },
     {
@@ -88,7 +88,7 @@ test('an app that ends before the last question about a recovery key says that i
   await expect.element(page.getByText(NOT_SAVED)).not.toBeInTheDocument();
 });
 
-test('only where there is something to read does the phone ask to be approved', () => {
+test('the phone asks to be approved only if the account has secret chats', () => {
   const told = (hasIdentity: boolean) => {
     const secretIdentity = createSecretIdentity({ vault: APPROVABLE, status: { hasIdentity, devices: [] } });
     const settings = {
@@ -119,7 +119,7 @@ test('a mistyped recovery key can be corrected in place', async () => {
   ]);
 });
 
-test('a lost device is taken off with new keys, one that is only old without', async () => {
+test('a lost device is removed with a change of keys, one that is only old without', async () => {
   const { asked } = await open(
     { vault: CERTIFIED, status: HAS_IDENTITY },
     { 'ownDevices.lostOrStolen': 'ok', 'ownDevices.remove': 'declined' },
@@ -137,7 +137,7 @@ test('a lost device is taken off with new keys, one that is only old without', a
   ]);
 });
 
-test('what had no answer is told once it has happened', async () => {
+test('an action without a response reports its outcome once it is known', async () => {
   const { set } = await open(
     { vault: CERTIFIED, status: HAS_IDENTITY },
     { 'ownDevices.lostOrStolen': 'unanswered', 'recovery.show': key, 'recovery.save': 'pending' },
@@ -152,12 +152,12 @@ test('what had no answer is told once it has happened', async () => {
   await expect.element(page.getByText(/^That key isn’t confirmed yet/)).toBeVisible();
   set({ recoveryFate: 'saved' });
   await expect.element(page.getByText('Your recovery key is saved.')).toBeVisible();
-  // It was read.
+  // The person has read the outcome.
   set({ recoveryFate: null });
   await expect.element(page.getByText(/^That key isn’t confirmed yet/)).not.toBeInTheDocument();
 });
 
-test('the own request to start fresh counts down, and is not called somebody else’s', async () => {
+test('the person’s own request for a reset counts down, and is not blamed on somebody else', async () => {
   vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] });
   onTestFinished(() => void vi.useRealTimers());
   const reset = { resetId: 'r', landsAt: Date.now() + 3 * 86_400_000 };
@@ -197,7 +197,7 @@ test('keys that can’t be read can still be removed', async () => {
   expect(asked).toEqual([['ownDevices.leave']]);
 });
 
-test('a recovery key that turns up late is worth something: the own request to start fresh can be stopped', async () => {
+test('a phone that can read the secret chats again can cancel the person’s own request for a reset', async () => {
   const reset = { resetId: 'r', landsAt: Date.now() + 3 * 86_400_000, mine: true };
   const { asked } = await open(
     { vault: CERTIFIED, status: { ...HAS_IDENTITY, pendingReset: reset } },
@@ -209,7 +209,7 @@ test('a recovery key that turns up late is worth something: the own request to s
   expect(asked).toContainEqual(['veto', 'r', reset.landsAt]);
 });
 
-test('a device that was let in and removed again no longer says that it reads the secret chats', async () => {
+test('a device that was approved and removed again no longer says that it can read the secret chats', async () => {
   const run = { role: 'newcomer', phase: 'approved' } as const;
   const { set } = await open({ vault: CERTIFIED, status: HAS_IDENTITY, run });
   const canRead = page.getByText('This device can now read your secret chats.');
@@ -219,7 +219,7 @@ test('a device that was let in and removed again no longer says that it reads th
   await expect.element(canRead).not.toBeInTheDocument();
 });
 
-test('a removal that the server tells of too stands there once', async () => {
+test('a removal that the server reports, too, is listed once', async () => {
   const device = { sdId: 'tab', label: 'Tablet', platform: 'android' } as RosterDevice;
   const self = (kind: 'added' | 'removed') =>
     ({ kind: 'self-event', event: { kind, device, epoch: 2 } }) as const;

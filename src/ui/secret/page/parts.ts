@@ -1,11 +1,11 @@
 import type { SecretIdentity } from '../types';
 import type { SecretAct } from '../useSecretAct';
 
-/** What each section of the page is given. */
+/** The props of each section of the settings page. */
 export interface SecretPart {
   readonly secret: SecretIdentity;
-  /** Something is being done already, or a device is being brought in. */
+  /** An action or a run is in progress. */
   readonly busy: boolean;
-  /** Does something, and tells at the top of the page what came of it. */
+  /** Runs an action, and shows its outcome at the top of the page. */
   readonly act: SecretAct;
 }

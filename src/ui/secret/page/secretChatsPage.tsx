@@ -22,12 +22,12 @@ function secretChatsSummary({ vault, status, vaultError }: SecretSyncState): str
 
 const stateOf = ({ phone }: Settings): SecretSyncState => phone.gateway.secretIdentity.state ?? NO_SECRETS;
 
-/** This phone can't read them, or somebody is about to take them over. */
+/** The secret chats need the person: this phone can't read them, or a reset has been requested. */
 export function secretChatsWantYou(settings: Settings): boolean {
   const { enabled, vault, status, vaultError } = stateOf(settings);
   if (!enabled || !vault || vaultError !== null) return false;
   if (vault.kind === 'certified') return status?.pendingReset !== undefined;
-  // An account without any has nothing this phone could miss.
+  // If the account has no secret chats, this phone misses nothing.
   return vault.kind === 'device' && (vault.red || vault.displaced || status?.hasIdentity !== false);
 }
 

@@ -1,10 +1,10 @@
-// Remembers that a recovery key was shown and neither saved nor given up, also across the app's end: it may stand on a
-// piece of paper by now, and somebody relies on it. The key itself is kept nowhere.
+// Remembers, also after the app has ended, that a recovery key was shown but neither saved nor cancelled: the person
+// may have written it down and rely on it. The key itself is not stored.
 import { plainStore } from '../../../platform/plainStore';
 
 const KEY = 'rozerivu.recoveryKeyShown';
 
-/** `sdId`: of this device, so that the next person on this phone doesn't read of it. */
+/** Stores the `sdId` of this device, so that another person's account on this phone doesn't get the notice. */
 export const noteShownKey = (sdId: string): boolean => plainStore.set(KEY, sdId);
 export const forgetShownKey = (): void => plainStore.delete(KEY);
 export const wasKeyLeft = (sdId: string): boolean => plainStore.get(KEY) === sdId;

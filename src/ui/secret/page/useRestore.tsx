@@ -7,7 +7,7 @@ import { RestoreSheet } from './RestoreSheet';
 
 const { restore: TEXT } = secretHistoryText;
 
-/** Say nothing about the key: it was not looked at. */
+/** Failures that don't mean that the key is wrong: the server didn't look it up. */
 const NOT_LOOKED_AT: ReadonlySet<string> = new Set(['rate-limited', 'disabled', 'unanswered']);
 
 function restoredText(result: SecretRestoreResult): string | null | undefined {
@@ -27,7 +27,7 @@ function restoredText(result: SecretRestoreResult): string | null | undefined {
   }
 }
 
-/** Asks for the recovery key, in a sheet that the screen draws, and brings the secret chats back with it. */
+/** Restores the secret chats with the recovery key, which the person enters in `sheet`. The screen has to draw that. */
 export function useRestore({ secret: { controller }, busy, act }: SecretPart): {
   readonly begin: () => void;
   readonly sheet: ReactNode;

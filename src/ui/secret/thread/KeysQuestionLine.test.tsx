@@ -4,7 +4,7 @@ import { render } from 'vitest-browser-react';
 import { CERTIFIED, createSecretIdentity, Shown } from '../doubles/identity';
 import { KeysQuestionLine } from './KeysQuestionLine';
 
-test('who is asked whether they changed their keys says no at once, and yes only after a second thought', async () => {
+test('the question whether the person changed their keys takes a no at once, and a yes only once it is confirmed', async () => {
   const secret = createSecretIdentity({ vault: { ...CERTIFIED, inQuestion: true } });
   await render(
     <Shown of={secret}>

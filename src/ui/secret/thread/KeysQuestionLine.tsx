@@ -8,11 +8,11 @@ import { SecretLimitsLine } from './SecretLimitsLine';
 const { text, yes = '', no = '' } = secretHistoryText.alert('keys-changed');
 
 interface KeysQuestionLineProps extends Pick<SecretIdentity, 'controller'> {
-  /** The keys in question. */
+  /** Public key of the identity that the question is about. */
   readonly aikPub: string;
 }
 
-/** Asks where the messages stand that wait for the answer. */
+/** Asks whether the person changed their keys, in the threads whose messages wait for the answer. */
 export function KeysQuestionLine({ controller, aikPub }: KeysQuestionLineProps) {
   const tell = (error: unknown) => showAlert(secretErrorText(error));
   return (

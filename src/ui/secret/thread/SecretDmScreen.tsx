@@ -39,12 +39,11 @@ export interface SecretDmScreenProps extends SecretSurroundings, Pick<MuteContro
   readonly onOpenProfile: (profile: ProfileTarget) => void;
   /** Absent where the app can make no calls. */
   readonly onCall?: (friend: Friend) => void;
-  /** A call rings out or runs. */
+  /** Another call is ringing or running. */
   readonly callBusy?: boolean;
   readonly presenceLive: boolean;
 }
 
-/** The secret chat with one friend. */
 export const SecretDmScreen = (props: SecretDmScreenProps) => (
   <OpenSecretDm key={props.friend.userId} {...props} />
 );
@@ -159,7 +158,7 @@ function OpenSecretDm(props: SecretDmScreenProps) {
   );
 }
 
-/** Nobody tells when the friend has set secret chats up, so it is asked now and again. */
+/** The server doesn't tell when the friend has set up secret chats, so the screen asks at intervals. */
 function useAwaitedIdentity(isMissing: boolean, ask: () => void): void {
   const latest = useLatest(ask);
   const [wasMissing] = useState(isMissing);
@@ -178,7 +177,7 @@ interface SecretBannerProps extends Pick<SecretSurroundings, 'friend' | 'selfUse
   readonly onCompare: () => void;
 }
 
-/** What is to be known of this chat and was not closed yet, the more pressing first. */
+/** Shows the most urgent notice about this chat that the person hasn't closed. */
 function SecretBanner({
   lines,
   friend,

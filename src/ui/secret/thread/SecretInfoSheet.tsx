@@ -23,7 +23,7 @@ interface SecretInfoSheetProps {
   readonly onClose: () => void;
 }
 
-/** What may leave a secret chat, and what can't be sent in it. */
+/** Sets whether messages may be forwarded out of the chat, and says what can't be sent in it. */
 export function SecretInfoSheet({ friend, controller, canPost, onAbout, onClose }: SecretInfoSheetProps) {
   const { userId, displayName: name } = friend;
   const thread = useStore(controller, ({ byPeer }) => byPeer.get(userId));

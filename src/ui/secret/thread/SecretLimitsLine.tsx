@@ -8,13 +8,12 @@ import { colors, iconSize, space, touch, typeScale } from '../../theme';
 
 interface SecretLimitsLineProps {
   readonly text: string;
-  /** What can be done about it. */
   readonly actions: readonly { readonly label: string; readonly onPress: () => void }[];
-  /** Absent where one of the actions has to be taken. */
+  /** Absent if the person has to choose one of the actions. */
   readonly onDismiss?: () => void;
 }
 
-/** Something to know of a secret chat, at its top until the person closes it. */
+/** A notice at the top of a secret chat, which stays until the person closes it. */
 export function SecretLimitsLine({ text, actions, onDismiss }: SecretLimitsLineProps) {
   return (
     <View role="region" aria-label={text} style={[styles.line, !onDismiss && styles.whole]}>

@@ -1,4 +1,4 @@
-/** Lets each time through once, and none that is older than one before. */
+/** Passes only times that are later than all before. */
 export function createReadGate() {
   let highest = 0;
   return {

@@ -24,12 +24,12 @@ function open(reader: Phone, peer: Phone) {
 
 const bodies = ({ history }: ReturnType<typeof open>) => history.messages.map(({ body }) => body);
 
-test('two people talk in their secret thread, and "seen" comes with what could be read', async () => {
+test('two people write in their secret thread, and a message counts as seen once it could be opened', async () => {
   const { settled, until } = createPeople();
   const [ada, ben] = [await settled('Ada'), await settled('Ben')];
   const [hers, his] = [open(ada, ben), open(ben, ada)];
   await until('she can write', () => hers.writing.canPost && hers.history.isLoaded);
-  // It comes into view as it arrives, before it has opened.
+  // The message is in view as soon as it arrives, before it has been decrypted.
   const seen: ThreadMessage[] = [];
   his.subscribe(() => {
     const newest = his.history.messages.at(-1);
@@ -61,7 +61,7 @@ test('two people talk in their secret thread, and "seen" comes with what could b
   expect(parts().map((part, i) => part === before[i])).toEqual([true, true, true, true]);
 });
 
-test('a message that turns out to be shut after it was seen is unread no more, and nobody reads "Seen"', async () => {
+test('a message that can’t be opened is no longer unread once it was seen, but its sender reads no "Seen"', async () => {
   const { settled, until, lies } = createPeople();
   const [ada, ben] = [await settled('Ada'), await settled('Ben')];
   const his = open(ben, ada);
@@ -78,7 +78,7 @@ test('a message that turns out to be shut after it was seen is unread no more, a
   expect(ben.wire.filter(({ type }) => type === 'dm-read')).toEqual([]);
 });
 
-test('older messages are said to be on other devices only where there are any', async () => {
+test('the thread says that older messages are on other devices only if there are any', async () => {
   const { settled, letIn, until } = createPeople();
   const [ada, ben] = [await settled('Ada'), await settled('Ben')];
   const hers = open(ada, ben);
@@ -88,7 +88,7 @@ test('older messages are said to be on other devices only where there are any', 
   expect(open(second, ben).emptyText).toMatch(/are on your other devices/);
 });
 
-test('what is refused on this phone stays in the thread, and can be tried again or let go', async () => {
+test('a message that this phone refuses to send stays in the thread, and can be retried or discarded', async () => {
   const { settled, phone, person, until } = createPeople();
   const [ada, ben] = [await settled('Ada'), phone(person('Ben'))];
   const hers = open(ada, ben);
@@ -107,7 +107,7 @@ test('what is refused on this phone stays in the thread, and can be tried again 
   expect(hers.unsent.sends).toEqual([]);
 });
 
-test('of two devices that correct a message at once, the one that came too late says so', async () => {
+test('if two devices edit a message at once, the one that came too late says so', async () => {
   const { settled, letIn, until } = createPeople();
   const [ada, ben] = [await settled('Ada'), await settled('Ben')];
   const tablet = await letIn(ada);
@@ -131,7 +131,7 @@ test('of two devices that correct a message at once, the one that came too late 
   expect(both.map(({ longText }) => longText!.editRejections.size)).toEqual([0, 0]);
 });
 
-test('an open thread follows at once whether the server takes secret messages', async () => {
+test('an open thread reacts at once when the server starts or stops taking secret messages', async () => {
   const { settled, until } = createPeople();
   const [ada, ben] = [await settled('Ada'), await settled('Ben')];
   const offer = (secretText: boolean) =>

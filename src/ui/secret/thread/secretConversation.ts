@@ -37,11 +37,14 @@ interface ForwardedOut {
   readonly messageId: string;
   readonly body: string;
   readonly authorName: string;
-  /** Why it may not leave by now: either of the two can change their mind at any time. */
+  /**
+   * Why the message may not be forwarded any more; null while it may. Asked again on sending, since either person can
+   * withdraw their consent at any time.
+   */
   readonly refusal: () => string | null;
 }
 
-/** What the secret chat's screen was given. */
+/** Those props of the secret chat's screen that its conversation needs. */
 export interface SecretSurroundings {
   readonly friend: Friend;
   readonly selfUserId: string;
@@ -51,11 +54,14 @@ export interface SecretSurroundings {
   readonly onForwardOut: (message: ForwardedOut) => void;
 }
 
-/** While this device only has yet to give the server its word, messages wait and go out by themselves. */
+/**
+ * Whether a notice replaces the composer. It doesn't if only this device's claim is missing: messages wait for that and
+ * are then sent by themselves.
+ */
 export const blocksComposer = (block: SecretSendBlock | null): boolean =>
   block !== null && block !== 'not-claimed';
 
-/** The secret chat with one friend. What the person was writing as it was closed waits in `drafts`, and there alone. */
+/** The secret chat with one friend. When it closes, unfinished text is kept in `drafts` and nowhere else. */
 export function secretConversation(given: Readable<SecretSurroundings>): Conversation {
   const { selfUserId, friend, identity, messages, drafts } = given.get();
   const { userId } = friend;
@@ -66,7 +72,7 @@ export function secretConversation(given: Readable<SecretSurroundings>): Convers
 
   const refused = createStore({
     sends: [] as readonly LocalSendFailure[],
-    /** Why each message's last correction was not taken. */
+    /** Why the last edit of a message was rejected, by message id. */
     edits: NO_REJECTIONS,
   });
   const { overtaken } = controller.editing;
@@ -107,7 +113,7 @@ export function secretConversation(given: Readable<SecretSurroundings>): Convers
     refused.set({ ...refused.get(), sends: [...refused.get().sends, failure] });
   }
 
-  /** What the friend's devices know a message by. */
+  /** The reference by which the friend's devices find the quoted message. */
   function quotedAs(messageId: string | undefined): SendOptions['replyTo'] {
     const view = thread()?.messages.find(({ id }) => id === messageId)?.secretRow;
     return view?.state === 'ok' ? { fromUserId: view.fromUserId, uuid: view.uuid } : undefined;
@@ -220,7 +226,7 @@ export function secretConversation(given: Readable<SecretSurroundings>): Convers
         else controller.sending.discard(nonce);
       },
     },
-    // Secret messages come whole, so only refused corrections are of interest.
+    // Secret messages are never shortened, so this has nothing to load and only reports rejected edits.
     longText: {
       get editRejections() {
         return rejections(refused.get().edits, overtaken.get());

@@ -30,7 +30,10 @@ export function secretHistory(given: Readable<SecretSurroundings>): Conversation
   let wasLoading = false;
   let leave = () => {};
 
-  /** Whether a message that is seen opens shows later, and only then does it count as read for the friend. */
+  /**
+   * Runs after every change, since a message that was seen may be decrypted only later. Only then does it count as read
+   * for the friend.
+   */
   function markRead(): void {
     const { messages: rows, loading } = thread() ?? { messages: NO_ROWS, loading: false };
     if (loading && !wasLoading) for (const gate of [seenUpTo, openedUpTo, shutUpTo]) gate.reset();
@@ -55,7 +58,7 @@ export function secretHistory(given: Readable<SecretSurroundings>): Conversation
     get isLoaded() {
       const open = thread();
       if (open && (!open.loading || open.messages.length > 0)) return true;
-      // The server tells nothing to a phone that may not read it.
+      // A phone that is not approved gets no messages, so there is nothing to wait for.
       return identity.controller.get().vault !== null && controller.sendBlock(userId) === 'not-certified';
     },
     get hasMore() {

@@ -1,4 +1,4 @@
-// The own secret messages that the server has not stored, as rows of their thread.
+// The person's secret messages that the server has not stored yet, as rows of their thread.
 import type { SecretPendingSend } from '../../../secretchat/messages/messageState';
 import type { SecretSendBlock } from '../../../secretchat/messages/sealing';
 import type { SendCode, SendOptions } from '../../../secretchat/messages/sending';
@@ -9,7 +9,9 @@ import type { UnsentMessages } from '../../thread/conversation';
 
 const TEXT = secretThreadText;
 
-/** A message that was refused on this phone already. It is gone with its thread, as no text is kept unsealed. */
+/**
+ * A message that this phone refused to send. It is lost when its thread closes, since text is never stored unencrypted.
+ */
 export interface LocalSendFailure extends Pick<SendOptions, 'replyTo'> {
   readonly nonce: string;
   readonly text: string;
@@ -28,7 +30,7 @@ export const isLocalFailureNonce = (nonce: string): boolean => nonce.startsWith(
 const secretFailureOf = (reason: string | undefined): SendFailureCode =>
   DM_SEND_FAILURES.find((code) => code === reason) ?? 'timeout';
 
-/** What the person reads when something could not be sent at all. */
+/** Why a message could not be sent or edited. */
 export const refusalLabel = (reason: SendCode, peerName: string, failed = TEXT.sendFailed): string =>
   reason === 'failed' ? failed : (TEXT.block(reason, peerName) ?? failed);
 

@@ -36,7 +36,7 @@ const shut = (id: string, state: 'opening' | 'earlier' | 'bad-sig', red = false)
 });
 const viewpoint = { selfId: 'me', peerName: 'Ann', hasMore: false };
 
-test('only a friend’s old messages warn of a phone that has been removed since', () => {
+test('only a friend’s messages warn that their device has been removed since', () => {
   const sent = { warnings: ['removed-device'] } as const;
   const mine = { ...opened('2', 'mine', { ...sent, fromUserId: 'me' }), leaving: true } as const;
   const { rows } = secretThreadRows([opened('1', 'hers', sent), mine], viewpoint);
@@ -45,7 +45,7 @@ test('only a friend’s old messages warn of a phone that has been removed since
   expect(rows[1]).toMatchObject({ leaving: true });
 });
 
-test('an own message from before the own keys changed speaks of those', () => {
+test('a message from before a change of keys says whose keys changed', () => {
   const [hers, mine] = [shut('1', 'earlier'), { ...shut('2', 'earlier'), fromUserId: 'me' }];
   const { rows } = secretThreadRows([hers, mine], viewpoint);
   expect(rows.map(({ body }) => body)).toEqual([
@@ -99,7 +99,7 @@ test('a secret message shows what its author signed, and a shut one only why it 
   ]);
 });
 
-test('a reply finds its message once that has opened, and nothing else is made anew', () => {
+test('a reply shows its quote once that message has been opened, and no other row is made anew', () => {
   const reply = opened('3', 'yes', { replyTo: { fromUserId: 'ann', uuid: 'u1' } });
   const other = opened('2', 'other');
   const first = secretThreadRows([shut('1', 'opening'), other, reply], viewpoint);
@@ -148,7 +148,7 @@ test('unsent secret messages say why they wait, and offer another try only where
   expect(localFailureNonce(5)).not.toBe(local.nonce);
 });
 
-test('a read mark goes out once, and again after a new start', () => {
+test('the read gate passes each time once, and again after a reset', () => {
   const gate = createReadGate();
   expect([gate.pass(5), gate.pass(5), gate.pass(4), gate.pass(6)]).toEqual([true, false, false, true]);
   gate.reset();

@@ -1,4 +1,4 @@
-// Secret messages as a thread shows them: opened ones like any other, the others by the reason why they are shut.
+// Turns secret messages into rows of a thread. A message that can't be opened shows the reason in place of its text.
 import type { RowWarning, SecretDmRow } from '../../../secretchat/messages/messageState';
 import { secretThreadText } from '../../../secretchat/texts/thread';
 import type { ReplyRecord } from '../../../vocabulary/chat/messages';
@@ -6,7 +6,7 @@ import type { ThreadMessage } from '../../thread/conversation';
 
 const TEXT = secretThreadText;
 
-/** Who wrote what can't be opened is not known: the server's word alone doesn't count. */
+/** The author of a message that can't be opened. Only the server names one, and it isn't trusted. */
 const NO_AUTHOR = '';
 
 export const secretAuthorOf = ({ secretRow }: SecretDmRow): string =>
@@ -15,7 +15,7 @@ export const secretAuthorOf = ({ secretRow }: SecretDmRow): string =>
 export const isControlRow = ({ secretRow }: SecretDmRow): boolean =>
   secretRow.state === 'ok' && secretRow.kind === 'control';
 
-/** "earlier": it may well stand further up, where nothing is loaded yet. */
+/** "earlier": the quoted message is probably older than those that are loaded. */
 type ReplyTarget = SecretDmRow | 'earlier' | undefined;
 
 interface MemoEntry {
@@ -24,19 +24,19 @@ interface MemoEntry {
   readonly out: ThreadMessage;
 }
 
-/** What was made of each row the last time. It holds for one person and one name of the friend. */
+/** The rows that were made the last time, by message id. Valid for one account and one name of the friend. */
 export type SecretRowMemo = ReadonlyMap<string, MemoEntry>;
 
 interface Viewpoint {
   readonly selfId: string;
   readonly peerName: string;
-  /** There are older messages than these. */
+  /** Older messages are not loaded yet. */
   readonly hasMore: boolean;
 }
 
 const replyKey = (fromUserId: string, uuid: string): string => `${fromUserId}\0${uuid}`;
 
-/** The very same message again for a row that is the same, and answers the same one. */
+/** Returns the same object for a row as before, unless the row or the message that it replies to has changed. */
 export function secretThreadRows(
   rows: readonly SecretDmRow[],
   viewpoint: Viewpoint,
@@ -91,7 +91,7 @@ function threadMessage(
   }
   const { replyTo, forwardedFrom, warnings } = secretRow;
   const quoted = target === 'earlier' ? undefined : target;
-  // Who has changed phones knows that the old one is gone.
+  // A warning about the person's own removed device tells them nothing new.
   const isOldNews = (warning: RowWarning) => warning === 'removed-device' && fromUserId === selfId;
   const notes = warnings.filter((warning) => !isOldNews(warning)).map((warning) => TEXT.warning[warning]);
   if (forwardedFrom) notes.push(TEXT.forwardedTip);
