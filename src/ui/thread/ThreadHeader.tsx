@@ -24,7 +24,7 @@ export interface ThreadHeaderProps {
   readonly headerAction?: ReactNode;
 }
 
-/** Keeps its place while messages are being picked, unseen beneath the selection bar. */
+/** While messages are selected, the header keeps its place, invisible beneath the selection bar. */
 export const ThreadHeader = memo(function ThreadHeader(props: ThreadHeaderProps) {
   const { onBack, headerAction, menuRows } = props;
   const insets = useSafeInsets();

@@ -8,7 +8,10 @@ import { closeComposerPanels, useConversation, useConversationFields, useThread 
 
 const NOTHING: ReadonlySet<string> = new Set();
 
-/** Draws nothing. Lets go of what the thread held when its messages or the person's rights have gone. */
+/**
+ * Draws nothing. Closes sheets and ends replies, edits and selections once their message is gone or the person may no
+ * longer do this.
+ */
 export function ThreadResets() {
   const thread = useThread();
   const { state, composer } = thread;
@@ -24,7 +27,7 @@ export function ThreadResets() {
     if (actionTarget && isGone(actionTarget.message)) patch(state, { actionTarget: null });
     if (isGone(replyTarget)) patch(state, { replyTarget: null });
     if (isGone(longTarget)) patch(state, { longTarget: null });
-    // What has just been sent goes on under another id.
+    // A message that has just been sent gets another id, which doesn't mean that it was deleted.
     const wasDeleted = (message: ThreadMessage) =>
       pendingNonceOf(message.id) === undefined && isGone(message);
     if (picture && wasDeleted(picture.message)) patch(state, { picture: null });

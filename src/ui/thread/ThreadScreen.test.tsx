@@ -32,7 +32,7 @@ async function open(start: ConversationChange, height = 800) {
   };
 }
 
-test('a quote leads to its message, loaded or still to come, and says when it never comes', async () => {
+test('a quote leads to its message, also to one that is not loaded yet, and says if it can’t be found', async () => {
   const answer = sampleMessage(200, {
     fromUserId: 'ivo',
     body: 'There it was',
@@ -71,7 +71,7 @@ test.each([
   [300, 120],
   [60, 40],
   [60, 1],
-])('of %i messages, opens at number %i that a search found', async (count, at) => {
+])('with %i messages, opens at the search hit at position %i', async (count, at) => {
   const messages = sampleMessages(0, count).with(at, sampleMessage(at, { body: 'The needle' }));
   const clearLanding = vi.fn();
   await open({ history: { messages, landOnId: `m${at}`, clearLanding, hasMoreNewer: true } });
@@ -81,7 +81,7 @@ test.each([
   await expect.element(page.getByText('The needle')).toBeInViewport();
 });
 
-test('what a search hit opens is not read while the page around the hit is still on its way', async () => {
+test('a conversation opened at a search hit is not marked as read while the messages around the hit are loading', async () => {
   const messages = [...sampleMessages(100, 104), sampleMessage(104, { body: 'The newest' })];
   const see = vi.fn();
   const thread = await open({ history: { messages, see, landOnId: 'm99', jumpTo() {} } });
@@ -91,14 +91,14 @@ test('what a search hit opens is not read while the page around the hit is still
   await expect.poll(() => see.mock.lastCall).toEqual(['m104']);
 });
 
-test('what a search hit leads to says when it was deleted', async () => {
+test('a search hit whose message was deleted says so', async () => {
   const messages = sampleMessages(100, 105);
   const thread = await open({ history: { messages, landOnId: 'm99', jumpTo() {} } });
   await thread.set({ history: { notFoundId: 'm99' } });
   await expect.element(page.getByText('That message was deleted')).toBeInViewport();
 });
 
-test('counts as read only while its newest message is seen: not further up, beneath a sheet or behind another app', async () => {
+test('a conversation counts as read only while its newest message is in view: not further up, beneath a sheet or behind another app', async () => {
   const messages = sampleMessages(0, 100);
   const see = vi.fn();
   const thread = await open({ history: { messages, see }, pins: { records: [], request() {} } });
@@ -128,7 +128,7 @@ test('counts as read only while its newest message is seen: not further up, bene
   await seen('m100');
 });
 
-test('a blocked person stays unread until asked for, and again once the list of the blocked changes', async () => {
+test('messages of a blocked person are hidden until asked for, and hidden again once the block list changes', async () => {
   const messages = [
     sampleMessage(0, { fromUserId: 'noor', body: 'Mine to hide' }),
     sampleMessage(1, {
@@ -170,7 +170,7 @@ test.each([
   expect(spoken).toEqual(['Noor', 'You', 'You', 'Noor', 'Noor']);
 });
 
-test('an open conversation goes by the clock of the place to which the phone has come', async () => {
+test('an open conversation follows a change of the phone’s time zone', async () => {
   const phone = cdp() as unknown as { send(method: string, params: object): Promise<void> };
   const goTo = (timezoneId: string) => phone.send('Emulation.setTimezoneOverride', { timezoneId });
   onTestFinished(() => goTo(''));
@@ -197,7 +197,7 @@ test('an open conversation goes by the clock of the place to which the phone has
   await expect.element(page.getByText('17:46')).toBeVisible();
 });
 
-test('unsent messages say how they fare and take their way out', async () => {
+test('unsent messages show their state, and can be sent again or discarded', async () => {
   const retry = vi.fn();
   const discard = vi.fn();
   const send = { toUserId: 'crew', queuedAt: 1 };
@@ -233,7 +233,7 @@ test('the menu opens the pinned messages, and one of them is jumped to', async (
   await expect.element(page.getByText('The address')).toBeInViewport();
 });
 
-test('who may not post reads why, and an empty conversation says so', async () => {
+test('a person who may not post reads why, and an empty conversation says that it is empty', async () => {
   await open({ writing: { canPost: false } });
   await expect.element(page.getByText('No messages yet.')).toBeVisible();
   await expect.element(page.getByText(/^You don't have permission/)).toBeVisible();
@@ -242,7 +242,7 @@ test('who may not post reads why, and an empty conversation says so', async () =
 test.each([
   ['', []],
   [', also beside a message that came in meanwhile', sampleMessages(0, 1)],
-])('a history that never comes can be asked for again%s', async (_, messages) => {
+])('a history that doesn’t load can be requested again%s', async (_, messages) => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
   await open({ history: { isLoaded: false, messages } });
   vi.advanceTimersByTime(10_000);
@@ -268,7 +268,7 @@ test('the composer keeps its height while the emoji search waits for its keyboar
   await expect.poll(below).toBeLessThan(atRest + 150);
 });
 
-test('the emoji drawer is used by the keyboard alone, which is back at its button afterwards', async () => {
+test('the emoji drawer can be used by keyboard alone, and gives the focus back to its button', async () => {
   await open({});
   const opener = page.getByRole('button', { name: 'Pick an emoji' });
   (opener.element() as HTMLElement).focus();
@@ -280,7 +280,7 @@ test('the emoji drawer is used by the keyboard alone, which is back at its butto
   await expect.element(opener).toHaveFocus();
 });
 
-test('in a low window the field takes little room, and nothing pushes it away or lies over it', async () => {
+test('in a low window the text field stays small, and nothing pushes it away or covers it', async () => {
   await page.viewport(740, 300);
   onTestFinished(() => page.viewport(414, 896));
   const entries = ['menu', 'nap', 'order', 'throw'].map((name) => ({

@@ -20,7 +20,7 @@ import { OpenPicture } from './viewer/OpenPicture';
 import { OpenVideo } from './viewer/OpenVideo';
 
 export interface ThreadScreenProps extends ThreadHeaderProps {
-  /** Another conversation takes another `key`, so that nothing of one shows in the next. */
+  /** Each conversation needs a `key` of its own, so that nothing of one shows in the next. */
   readonly conversation: Conversation;
   readonly banner?: ReactNode;
   /** Stands in place of the composer while posting is not allowed. */
@@ -28,8 +28,8 @@ export interface ThreadScreenProps extends ThreadHeaderProps {
 }
 
 /**
- * A conversation of any kind. Its pieces read for themselves what they show of the conversation, and are not drawn
- * again for anything else.
+ * A conversation of any kind. Each part reads what it shows from the conversation itself, and is drawn again only when
+ * that changes.
  */
 export function ThreadScreen({ conversation, banner, composerBlock, ...header }: ThreadScreenProps) {
   const isFramed = useFrameFirst();

@@ -1,5 +1,5 @@
-// What a thread shows of its conversation, and what can be done there. Each kind of conversation makes one of these
-// (`dmConversation.ts` is a good example), and its screen hands it to `ThreadScreen`.
+// What a thread shows of its conversation, and what can be done there. Each kind of conversation creates such an object
+// (`dmConversation.ts` is a good example), and its screen passes it to `ThreadScreen`.
 import type { Chat, ChatHistory, PinnedMessages, UnsentTexts } from '../../gateway/chats/chat';
 import type { CommandRecent, CommandStatus } from '../../gateway/chats/commandSync';
 import type { LongTextApi } from '../../gateway/chats/longTextSync';
@@ -33,7 +33,7 @@ interface SealedMarks {
   readonly unopened?: 'red' | 'muted';
   readonly note?: string;
   readonly forwardedLine?: string;
-  /** Stands in place of a quote that is not available. */
+  /** Shown in place of a quote that is not available. */
   readonly replyMissing?: string;
 }
 
@@ -42,21 +42,21 @@ export interface ThreadMessage extends ChatMessage {
 }
 
 /**
- * One open conversation. It and its parts are the same objects for as long as the thread is open; what they hold
- * answers with the value of the moment, the very same value until it changes. What is absent is not offered.
+ * One open conversation. It and its parts are the same objects for as long as the thread is open. Their fields return
+ * the current value, which is the same object until it changes. An absent part is not offered in this conversation.
  */
 export interface Conversation {
-  /** The listener runs after each change; gives back the way out. */
+  /** The listener runs after each change. Returns the function that unsubscribes. */
   readonly subscribe: (listener: () => void) => () => void;
   readonly selfUserId: string;
   readonly title: string;
-  /** Stands in place of the messages while there are none. */
+  /** Shown while there are no messages. */
   readonly emptyText: string;
   /** Absent in secret threads. */
   readonly ref?: ConversationRef;
-  /** Names the composer of a secret thread. */
+  /** Takes the place of `ref` as the key of the drafts in a secret thread. */
   readonly secretRef?: SecretRef;
-  /** Where an unsent text waits while the thread is closed. */
+  /** Keeps unsent text while the thread is closed. */
   readonly drafts?: DraftStore;
   readonly isSecret?: boolean;
 
@@ -73,55 +73,55 @@ export interface Conversation {
   readonly media?: ConversationMedia;
 }
 
-/** Texts that are loaded with their beginning alone, and the edits that were refused. */
+/** Long texts, of which only the beginning is loaded at first, and rejected edits. */
 type LongTexts = Pick<
   LongTextApi,
   'editRejections' | 'clearEditRejection' | 'fullText' | 'fetchFull' | 'cachedVersion'
 >;
 
-/** The messages that are loaded, and the way to the others. */
+/** The loaded messages, and the way to load others. */
 export interface ConversationHistory extends Omit<ChatHistory, 'messages'> {
   /** Oldest first. */
   readonly messages: readonly ThreadMessage[];
 }
 
 export interface ConversationPeople {
-  /** As texts name somebody. */
+  /** An author as running text names them. */
   readonly resolveAuthor: AuthorOf;
-  /** As a message shows its sender. Absent between two people, who need no names. */
+  /** An author as shown above their messages. Absent in chats of two people, which need no names. */
   readonly senderAuthor?: AuthorOf;
   readonly openProfile?: (profile: ProfileTarget) => void;
   readonly blockedIds: ReadonlySet<string>;
   readonly typingNames: readonly string[];
-  /** How the newest message fares, in words. */
+  /** Whether the newest message was delivered or seen, in words. */
   readonly receipt?: string;
   readonly seenBy: readonly SeenByMember[];
-  /** The message above those readers. */
+  /** Id of the message below which `seenBy` is shown. */
   readonly seenByAt?: string;
 }
 
 /** What the composer offers. */
 export interface ConversationWriting {
   readonly canPost: boolean;
-  /** Messages may take pictures, videos and files along, where the server takes them at all. */
+  /** Messages may have attachments here, as far as the server takes any. */
   readonly canAttach: boolean;
   readonly placeholder: string;
-  /** The longest text that goes out as one message. */
+  /** Maximum length of a message. */
   readonly textCap: number;
   readonly mentionCandidates: readonly MentionCandidate[];
   readonly slash?: BotCommands;
-  /** Of all commands that bots have offered here, those included that are gone by now. */
+  /** The names of all commands that bots have offered here, also of those that have left. */
   readonly commandNames?: ReadonlySet<string> | undefined;
   send(text: string, extras?: SendExtras): void;
   sendTyping(isTyping: boolean): void;
 }
 
-/** The commands of the bots here: another record whenever something of it changes. */
+/** The commands of the bots here. A new object whenever one of the fields changes. */
 export interface BotCommands {
   readonly entries: readonly SlashEntry[];
   readonly recents: readonly CommandRecent[];
   requestRecents(): void;
-  /** True once the server has taken it; otherwise `status` says why not. */
+  /** Resolves to true once the server has taken the command; otherwise `status` says why not. */
   invoke(entry: SlashEntry, args: readonly CommandArg[]): Promise<boolean>;
   readonly status?: CommandStatus;
   dismissStatus(): void;
@@ -129,19 +129,19 @@ export interface BotCommands {
 
 /** What may be done with messages now. */
 export interface MessageOperations extends Partial<Pick<Chat, 'react' | 'edit' | 'remove' | 'pin'>> {
-  /** Also the messages of others. */
+  /** The person may also delete the messages of others. */
   readonly canModerate?: boolean;
   readonly pin?: (messageId: string, pinned: boolean) => void;
   readonly forward?: (subject: ForwardSubject) => void;
-  /** Takes a message out of a secret thread, in place of `forward`. */
+  /** Forwards a message out of a secret thread, in place of `forward`. */
   readonly forwardOut?: (message: ThreadMessage) => void;
-  /** Takes back what the person's AI was allowed. */
+  /** Withdraws the permission that the person has given to an AI. */
   readonly stopAi?: (userId: string) => void;
 }
 
 /** The own messages that the server has not stored yet. */
 export interface UnsentMessages extends UnsentTexts {
-  /** What a secret thread says of failed ones, by nonce. */
+  /** What a secret thread says about failed messages, by nonce. */
   readonly wordings?: ReadonlyMap<string, { readonly label: string; readonly retryable: boolean }>;
 }
 
@@ -156,17 +156,17 @@ export interface CallLog {
   readonly events: readonly CallEvent[];
   /** Absent where the app can make no calls. */
   readonly callBack?: () => void;
-  /** A call runs already. */
+  /** Another call is running. */
   readonly isBusy: boolean;
   readonly askCallBack?: () => void;
-  /** The person has done so. */
+  /** The person has asked the friend to call back. */
   readonly hasAsked: boolean;
 }
 
-/** The files that go straight from one person to the other, rather than as attachments of a message. */
+/** Files that one person sends to the other by themselves, and not as attachments of a message. */
 export interface FileTransfers extends FileActions {
   readonly transfers: readonly TransferView[];
-  /** Those whose bytes this device is moving. */
+  /** Ids of the transfers whose data this device is sending or receiving. */
   readonly running: ReadonlySet<string>;
   /** Lets the person pick a file, and offers it. */
   readonly onSend: () => void;
@@ -180,19 +180,19 @@ export interface FileActions {
   readonly onSaveToDevice: (transferId: string) => void;
 }
 
-/** The pictures, videos and files of messages, as they are fetched, shown and handed on. */
+/** What it takes to load, show, save and send the attachments of messages. */
 export interface ConversationMedia extends FileHosts, Omit<PictureHosts, 'canRequest' | 'clock'> {
   readonly client: MediaClient;
   readonly sync: MediaSyncApi;
   readonly direct: DirectSyncApi;
   /** How long the server keeps what the person sends, unless they choose otherwise. */
   readonly retention: Readable<RetentionPick>;
-  /** What they chose for media that have gone up. */
+  /** The choices made for media that have been uploaded. */
   readonly retentions: Pick<SentRetentions, 'of'>;
-  /** The messages with media that are on their way, and what is made ready for the next. */
+  /** The messages with media that are being uploaded, and the attachments in preparation for the next one. */
   readonly sends: Pick<RunningSends, 'byKey' | 'stop' | 'preparing' | 'prepare'>;
-  /** What it takes to pick and send them. */
+  /** The code that picks and sends media, which is loaded when it is needed. */
   readonly sending: Pick<LateSending, 'get'>;
-  /** What the server lets people do with them now. */
+  /** What the server allows for media now. */
   offers(): MediaOffers;
 }

@@ -43,7 +43,7 @@ const PIECES = [
   'OpenComposer',
 ];
 
-test('what happens in a long thread draws only the pieces that show it', async () => {
+test('a change in a long thread draws only the components that show it', async () => {
   const messages = sampleMessages(0, 10_000);
   const conversation = sampleConversation({
     history: { messages },
@@ -88,7 +88,7 @@ test('what happens in a long thread draws only the pieces that show it', async (
   await expect.element(field).toHaveValue('S');
   expect(new Set(pieces())).toEqual(new Set(['OpenComposer']));
 
-  // Something of the account that the conversation has no part in.
+  // A change of the account that has nothing to do with the conversation.
   conversation.set({});
   await userEvent.keyboard('e');
   await expect.element(field).toHaveValue('Se');

@@ -1,4 +1,4 @@
-// Who the people of a thread are, as its pieces show them.
+// The people of a thread, as its components show them.
 import type { Mention } from '../../vocabulary/chat/messages';
 import type { ResolvedAuthor } from '../../vocabulary/people/names';
 import type { ProfileTarget } from '../../vocabulary/people/people';
@@ -14,14 +14,14 @@ export const UNKNOWN_SENDER: ThreadAuthor = { name: 'Unknown', isBot: false };
 
 export type AuthorOf = (userId: string, fromKind?: 'bot') => ThreadAuthor | null | undefined;
 
-/** Who that is, as far as the thread knows. */
+/** The author of a message, as far as the thread knows them. */
 export const authorOf = (
   { resolveAuthor }: { readonly resolveAuthor: AuthorOf },
   { fromUserId, fromKind }: { readonly fromUserId?: string; readonly fromKind?: 'bot' },
 ): ThreadAuthor => (fromUserId && resolveAuthor(fromUserId, fromKind)) || UNKNOWN_SENDER;
 
 export interface MentionCandidate extends Mention {
-  /** The "#0001" of somebody who shares the name with another. */
+  /** A number such as "#0001", for people who share their name with another. */
   readonly tag?: string;
   readonly avatarAccent?: string;
   readonly avatarUrl?: string;

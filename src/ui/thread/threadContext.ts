@@ -1,4 +1,4 @@
-// What the pieces of an open thread offer one another: rows, list, actions and composer meet here alone.
+// Connects the parts of an open thread. Rows, list, actions and composer know one another only through this module.
 
 import { createContext, type RefObject, useContext, useRef } from 'react';
 import { useStore } from '../../state/hooks/useStore';
@@ -11,38 +11,41 @@ import type { EmojiDrawerState } from './composer/emojiDrawer';
 import type { Conversation, ThreadMessage } from './conversation';
 import type { LongReaderTarget } from './sheets/LongMessageSheet';
 
-/** What more than one piece shows. Each watches only its own part, so that a change draws little again. */
+/**
+ * State that more than one part of the thread shows. Each part subscribes only to what it needs, so that a change draws
+ * little again.
+ */
 interface ThreadState {
   readonly replyTarget: ReplyTarget | null;
   readonly edit: EditState | null;
-  /** By message, the saved edits that the server has not stored yet, or refused. */
+  /** Saved edits that the server has not stored yet, or has rejected, by message id. */
   readonly sentEdits: ReadonlyMap<string, SentEdit>;
   readonly drawer: EmojiDrawerState;
   readonly formatOpen: boolean;
-  /** The ways to attach something are shown. */
+  /** The sheet for adding attachments is open. */
   readonly attachOpen: boolean;
-  /** What stood in the composer when the camera was opened over it; null while it is closed. */
+  /** The composer's text when the camera was opened over it; null while the camera is closed. */
   readonly camera: { readonly text: string; readonly picked: readonly Mention[] } | null;
   readonly actionTarget: ActionTarget | null;
-  /** The messages picked for copying; null while nothing is being picked, never empty. */
+  /** The messages selected for copying. Null while none is selected, and never empty. */
   readonly selection: ReadonlySet<string> | null;
-  /** Messages of blocked people that are shown all the same. */
+  /** Messages of blocked people that the person has asked to see. */
   readonly revealed: ReadonlySet<string>;
-  /** The message open in the reader of long ones. */
+  /** The long message that is open in the reader. */
   readonly longTarget: (LongReaderTarget & { readonly ts: number }) | null;
-  /** The message that was jumped to a moment ago. */
+  /** The message that the list has just jumped to, which is highlighted. */
   readonly flashId: string | null;
   readonly pinsOpen: boolean;
-  /** The newest message, while its end lies within the list's view. */
+  /** The newest message while its end is in view, else null. */
   readonly newestInView: string | null;
   readonly galleryOpen: boolean;
-  /** The picture over the screen, and the message that shows it: its row may have left the list by now. */
+  /** The picture that is open in full screen, with its message, whose row may have left the list by now. */
   readonly picture: { readonly message: ThreadMessage; readonly mediaId: string } | null;
-  /** The one video that plays, or played last. */
+  /** The only video that is playing, or the last one that did. */
   readonly video: PlayedVideo | null;
 }
 
-/** The message whose actions are open, and the one of its videos that was held. */
+/** The message whose actions are open, with the video in it that was held, if any. */
 export interface ActionTarget {
   readonly message: ThreadMessage;
   readonly video?: Attachment;
@@ -52,22 +55,22 @@ export interface PlayedVideo {
   readonly message: ThreadMessage;
   readonly attachment: Attachment;
   readonly file: Blob;
-  /** How far it had played when it was last moved or stopped, in seconds. */
+  /** Position in seconds at which the video was last stopped or moved. */
   readonly at: number;
   readonly where: 'row' | 'screen' | 'nowhere';
 }
 
 export interface EditsPort {
   start(message: ThreadMessage): void;
-  /** Ends the open edit and puts back what stood in the composer before it. */
+  /** Ends the open edit, and brings back what was in the composer before. */
   cancel(): void;
-  /** Ends it too, but keeps what was written in it at its message. */
+  /** Ends the open edit, but keeps its text at the message. */
   leave(): void;
-  /** Lets go of an edit that waits at its message. */
+  /** Deletes an edit that waits at its message. */
   discard(messageId: string): void;
 }
 
-/** Given by the composer through `useImperativeHandle`. */
+/** What the composer offers to the other parts, through `useImperativeHandle`. */
 export interface ComposerPort {
   readonly edits: EditsPort;
   startReply(message: ThreadMessage): void;
@@ -75,18 +78,18 @@ export interface ComposerPort {
   openEmojiSearch(): void;
 }
 
-/** Given by the list. */
+/** What the list offers to the other parts. */
 interface ListPort {
-  /** Scrolls to the message and lights it up; asks for it when it is not loaded. */
+  /** Scrolls to the message and highlights it; loads it first if needed. */
   jumpTo(messageId: string): void;
   scrollToNewest(): void;
 }
 
 export interface Thread {
-  /** For handlers. What is drawn from it must be read by `useConversation`. */
+  /** For event handlers. Values that are drawn have to be read with `useConversation`. */
   readonly conversation: Conversation;
   readonly state: Store<ThreadState>;
-  /** Names the composer among drafts; null where nothing may be kept. */
+  /** The key of the thread's draft; null if none may be kept. */
   readonly draftKey: DraftKey | null;
   readonly composer: RefObject<ComposerPort | null>;
   readonly list: RefObject<ListPort | null>;
@@ -130,24 +133,27 @@ export function useThread(): Thread {
   return thread;
 }
 
-/** The selector's answer has to be the same value while nothing changed. */
+/** `select` has to return the same value while nothing has changed. */
 export const useThreadState = <T>(select: (state: ThreadState) => T): T =>
   useStore(useThread().state, select);
 
-/** What a piece shows of the conversation; it draws again only when that very value changes. */
+/** Reads a value of the conversation. The component is drawn again only when that value changes. */
 export function useConversation<T>(select: (conversation: Conversation) => T): T {
   const { conversation } = useThread();
   return useStore({ get: () => select(conversation), subscribe: conversation.subscribe });
 }
 
-/** The message as it is by now, or as it was, where it is no longer loaded. Most that are looked at are new ones. */
+/**
+ * The message in its current version, or as it was if it is no longer loaded. Searches from the end, since most of
+ * these messages are new.
+ */
 export const useMessageNow = <M extends Pick<ThreadMessage, 'id'>>(message: M): M | ThreadMessage =>
   useConversation(({ history }) => history.messages.findLast(({ id }) => id === message.id)) ?? message;
 
 const hasSameFields = <T extends object>(a: T, b: T): boolean =>
   Object.entries(a).every(([name, value]) => Object.is(value, b[name as keyof T]));
 
-/** Several values at once, as a record that always has the same fields. */
+/** Reads several values at once. The object must always have the same fields. */
 export function useConversationFields<T extends object>(select: (conversation: Conversation) => T): T {
   const last = useRef<T>(null);
   return useConversation((conversation) => {
@@ -165,7 +171,7 @@ export function openActions(thread: Thread, actionTarget: ActionTarget): void {
   patch(thread.state, { actionTarget });
 }
 
-/** Whether something lies over the composer, so that it must not take the keyboard. */
+/** Whether something covers the composer, which must not open the keyboard then. */
 export const coversComposer = (state: ThreadState): boolean =>
   state.drawer !== 'off' ||
   state.attachOpen ||
@@ -177,7 +183,7 @@ export const coversComposer = (state: ThreadState): boolean =>
   state.picture !== null ||
   state.video?.where === 'screen';
 
-/** Picks a message for copying, or lets go of it. */
+/** Selects a message for copying, or deselects it. */
 export function toggleSelected({ state }: Thread, messageId: string): void {
   const next = new Set(state.get().selection);
   if (!next.delete(messageId)) next.add(messageId);

@@ -15,7 +15,7 @@ import { OpenCamera } from './OpenCamera';
 import { uploadErrorText } from './trayTexts';
 import { usePreparing, useUpload } from './useUpload';
 
-/** What can be attached now, and how. */
+/** What can be attached now, and the actions that do so. */
 export function useAttaching(model: ComposerModel) {
   const { conversation } = useThread();
   const means = useConversationFields(mediaMeans);
@@ -48,7 +48,7 @@ interface AttachAreaProps {
   readonly attaching: Attaching;
 }
 
-/** Above the text field: what the message takes along, and the ways to add to it. */
+/** The attachments of the next message, above the text field, with the sheet and the camera that add more. */
 export function AttachArea({ model, attaching }: AttachAreaProps) {
   const { state, conversation } = useThread();
   const { means, actions, busy, isPicking, preparing, isFull, run } = attaching;

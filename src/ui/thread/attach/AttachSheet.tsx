@@ -13,7 +13,7 @@ const ICONS = { gallery: 'image', camera: 'camera', file: 'file' } as const;
 
 interface AttachSheetProps {
   readonly actions: readonly AttachAction[];
-  /** The message takes no more attachments now. A file transfer is none. */
+  /** The message takes no more attachments now. A file transfer is not part of a message, so it stays possible. */
   readonly disabled: boolean;
   /** Videos can be sent too. */
   readonly videos: boolean;
@@ -21,7 +21,6 @@ interface AttachSheetProps {
   readonly onClose: () => void;
 }
 
-/** The ways to attach something to the message being written. */
 export function AttachSheet({ actions, disabled, videos, onPick, onClose }: AttachSheetProps) {
   return (
     <BottomSheet accessibilityLabel="Attach" onClose={onClose}>

@@ -13,7 +13,7 @@ interface ThumbnailProps {
   readonly size: number;
 }
 
-/** A picture that lies on this device already. */
+/** The preview of a picture that is stored on this device. */
 export function Thumbnail({ file, name, size }: ThumbnailProps) {
   const url = useFileAddress(file);
   const [isBroken, setBroken] = useState(false);
@@ -28,9 +28,9 @@ interface ItemChipProps {
   readonly icon: IconName;
   readonly name: string;
   readonly line: string;
-  /** It can't be sent. */
+  /** The item can't be sent. */
   readonly isRefused?: boolean;
-  /** Takes as much room as there is, rather than as much as its neighbours. */
+  /** Fills the available width, instead of having a fixed one. */
   readonly isWide?: boolean;
 }
 

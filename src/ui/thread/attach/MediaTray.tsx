@@ -20,10 +20,10 @@ import { droppedText, preparingText } from './trayTexts';
 export interface MediaTrayProps {
   readonly items: readonly PreparedMedia[];
   readonly onRemove: (index: number) => void;
-  /** Something is made ready or sent, and the items stay as they are meanwhile. */
+  /** Attachments are being prepared or uploaded, and can't be removed meanwhile. */
   readonly busy: boolean;
   readonly preparing: boolean;
-  /** Null while it isn't known what is picked. */
+  /** Null until the person has picked something. */
   readonly preparingItems: readonly PickPlaceholder[] | null;
   readonly dropped: number;
   readonly onDismissDropped: () => void;
@@ -37,7 +37,7 @@ export interface MediaTrayProps {
 
 const NOTHING: readonly PickPlaceholder[] = [];
 
-/** What goes along with the next message, and what was wrong with the rest. */
+/** The attachments of the next message, and notices about those that could not be added or sent. */
 export function MediaTray(props: MediaTrayProps) {
   const { items, preparing, preparingItems, dropped, uploadError, notice, retention } = props;
   const isPicking = preparing && preparingItems === null;
@@ -77,7 +77,10 @@ export function MediaTray(props: MediaTrayProps) {
 
 const BACK_FOR_MS = 250;
 
-/** While the system's picker covers the app nothing shows. Once the app is back, what was picked may still take a while. */
+/**
+ * Whether the app is back from the system's picker. Until then it is covered; afterwards, the picked files may still
+ * take a while to arrive.
+ */
 function useBackFromPicker(isPicking: boolean): boolean {
   const [isBack, setBack] = useState(false);
   useEffect(() => {
@@ -116,7 +119,7 @@ const TrayNotice = ({ text, onDismiss }: { readonly text: string; readonly onDis
 );
 
 const styles = createStyles({
-  // Above an open keyboard there may be room for a part of it only.
+  // May shrink, since an open keyboard leaves little room.
   tray: {
     flexGrow: 0,
     flexShrink: 1,

@@ -13,7 +13,7 @@ interface RetentionPickerProps extends RetentionChoice {
 
 const HINT = 'tray-retention-caption';
 
-/** How long the server keeps what is sent, if it gets it at all. */
+/** Chooses how long the server keeps the attachments, or that they go directly from phone to phone. */
 export function RetentionPicker({ value, options, onChange }: RetentionPickerProps) {
   const hasDirect = options.includes('direct');
   return (

@@ -17,7 +17,7 @@ interface TrayItemsProps {
   readonly onRemove: (index: number) => void;
 }
 
-/** What goes along with the next message, and what is still being made ready for it. */
+/** The attachments of the next message, followed by those still in preparation. */
 export const TrayItems = ({ items, placeholders, busy, onRemove }: TrayItemsProps) => (
   <ScrollView
     horizontal

@@ -4,7 +4,7 @@ import { useThread } from '../threadContext';
 import { uploadLabel } from './uploadingRow';
 import { useUploadProgress } from './useUpload';
 
-/** Says under a message how far its media are, and stops them. */
+/** The progress of an upload, below its message, with a button to cancel it. */
 export function UploadStatus({ stopping }: { readonly stopping: boolean }) {
   const { conversation, draftKey } = useThread();
   const progress = useUploadProgress();

@@ -8,7 +8,7 @@ import { ItemChip, Thumbnail } from './ItemFace';
 import { uploadPercent } from './uploadingRow';
 import { useUploadProgress } from './useUpload';
 
-/** The pictures, videos and files of a message that is on its way, and how far they are. */
+/** The attachments of a message that is being uploaded, with the progress. */
 export function UploadingAlbum({ items }: { readonly items: readonly SendPreviewItem[] }) {
   const images = items.filter(({ kind }) => kind === 'image');
   const others = items.filter(({ kind }) => kind !== 'image');

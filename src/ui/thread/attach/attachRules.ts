@@ -10,14 +10,14 @@ import {
 import { MOBILE_FILE_SEND_MAX_BYTES } from '../../../vocabulary/limits';
 import type { Conversation } from '../conversation';
 
-/** What a message of the conversation can take along now. */
+/** Which attachments the messages of a conversation can have now. */
 export interface MediaMeans {
   readonly attachable: boolean;
   readonly videos: boolean;
   readonly files: boolean;
-  /** The sender decides how long the server keeps it. */
+  /** The sender can choose how long the server keeps them. */
   readonly tiers: boolean;
-  /** It can go from phone to phone. */
+  /** They can be sent directly from phone to phone. */
   readonly direct: boolean;
 }
 
@@ -42,7 +42,7 @@ export interface RetentionChoice {
   readonly options: readonly RetentionPick[];
 }
 
-/** How long the server keeps what is sent; null where the sender has no say in it. */
+/** How long the server keeps the attachments; null where the sender can't choose. */
 export function retentionChoice(
   { tiers, direct }: MediaMeans,
   picked: RetentionPick | null,
@@ -56,22 +56,22 @@ export function retentionChoice(
 export interface SendSituation {
   /** The text as it stands in the field. */
   readonly text: string;
-  /** How many items wait for the next message. */
+  /** Number of attachments of the next message. */
   readonly attached: number;
-  /** Media is being picked for this conversation. */
+  /** Attachments are being picked or prepared. */
   readonly picking: boolean;
-  /** A message with media is on its way. Texts may overtake it, other media wait. */
+  /** A message with media is being uploaded. Texts can be sent meanwhile, other media have to wait. */
   readonly uploading: boolean;
 }
 
-/** What the send button does now. */
+/** What a press on the send button would send. */
 export function sendPlan({ text, attached, picking, uploading }: SendSituation): 'none' | 'text' | 'media' {
   if (picking) return 'none';
   if (attached > 0) return uploading ? 'none' : 'media';
   return text.trim() === '' ? 'none' : 'text';
 }
 
-/** `many`: what several of them are called. */
+/** `many`: the word for several of them. */
 export function tooBigNotice(tooBig: readonly { readonly name: string }[], many: 'videos' | 'files'): string {
   const limit = formatBytes(MOBILE_FILE_SEND_MAX_BYTES);
   const what = tooBig.length === 1 ? `${tooBig[0]!.name} is` : `${tooBig.length} ${many} are`;

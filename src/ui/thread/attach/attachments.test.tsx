@@ -45,7 +45,7 @@ async function compose() {
 
 const field = page.getByTestId('composer-input');
 
-test('a message takes along what was picked, shows how far it is, and comes back when it is cancelled', async () => {
+test('a message takes the picked attachments along, shows its progress, and returns to the composer when it is cancelled', async () => {
   const { conversation, pickMedia, upload, running, finish, send } = start();
   const thread = (
     <View style={{ height: 900 }}>
@@ -67,7 +67,7 @@ test('a message takes along what was picked, shows how far it is, and comes back
   await page.getByRole('button', { name: 'Remove b.mp4' }).click();
   await page.getByTestId('tray-retention-1d').click();
 
-  // What stands here unsent waits for the person to return.
+  // Leaves the conversation with an unsent draft, and comes back.
   await field.fill('Look');
   await screen.unmount();
   await render(thread);
@@ -89,13 +89,13 @@ test('a message takes along what was picked, shows how far it is, and comes back
   expect([running.byKey.get().size, send.mock.calls.length]).toEqual([0, 1]);
 });
 
-test('what fails comes back with its reason and its reply, and goes out at the second try', async () => {
+test('a message that fails returns to the composer with its reason and its reply, and can be sent again', async () => {
   const { model, thread, drafts, upload, finish, send, tray, text, pickMedia } = await compose();
   pickMedia.mockResolvedValue(picksOf(document));
   await model.attachments.pick('files');
   model.field.type('There');
   patch(thread.state, { replyTarget: question });
-  // The composer of this draft is the one on the screen.
+  // The composer is on the screen, so the failed message returns to it.
   const leave = drafts.registerLiveComposer(thread.draftKey!, model.receive, () => model.draft());
   model.send();
   expect([text(), tray().length, thread.state.get().replyTarget]).toEqual(['', 0, null]);
@@ -113,7 +113,7 @@ test('what fails comes back with its reason and its reply, and goes out at the s
   leave();
 });
 
-test('a send that fails behind an open edit is told of, since what came back shows only after it', async () => {
+test('a send that fails during an edit is reported, since the returned message shows only after the edit', async () => {
   const { model, thread, drafts, upload, finish, showNotice, pickMedia } = await compose();
   pickMedia.mockResolvedValue(picksOf(document));
   await model.attachments.pick('files');
@@ -128,7 +128,7 @@ test('a send that fails behind an open edit is told of, since what came back sho
   leave();
 });
 
-test('what is left for the next message, or comes back, is kept no longer than was chosen for it', async () => {
+test('attachments that stay for the next message, or return, are kept no longer than was chosen for them', async () => {
   const { model, thread, drafts, upload, finish, tray } = await compose();
   const { attachments } = model;
   const leave = drafts.registerLiveComposer(thread.draftKey!, model.receive, () => model.draft());
@@ -145,7 +145,7 @@ test('what is left for the next message, or comes back, is kept no longer than w
   leave();
 });
 
-test('why an upload came back is no longer told when all that came back has been taken out', async () => {
+test('the reason of a failed upload disappears once all its attachments have been removed', async () => {
   const { model, tray } = await compose();
   const { attachments } = model;
   const returned = { tray: [preparedImage('a'), document], retention: null, uploadRefusal: null };
@@ -156,7 +156,7 @@ test('why an upload came back is no longer told when all that came back has been
   expect(attachments.store.get().uploadError).toBeNull();
 });
 
-test('a picture that the server no longer has for its message goes back into the draft, with its words', async () => {
+test('a picture that the server no longer has returns to the draft, with its caption', async () => {
   const { conversation, retentions } = start();
   const held = sampleMedia();
   const attachment = sampleAttachment('a', { w: 40, h: 30 });
@@ -185,7 +185,7 @@ test('a picture that the server no longer has for its message goes back into the
   expect(discard.mock.calls).toEqual([['n']]);
 });
 
-test('how many picks were left out is told until the message has gone', async () => {
+test('the number of picks that were left out is shown until the message has been sent', async () => {
   const { model, pickMedia } = await compose();
   const told = () => model.attachments.store.get();
   for (const picked of [picksOf(), picksOf(preparedImage('a'))]) {
@@ -198,7 +198,7 @@ test('how many picks were left out is told until the message has gone', async ()
   }
 });
 
-test('a picture taken for its own sake goes out at once, and leaves what is written meanwhile alone', async () => {
+test('a photo from the camera is sent at once, and leaves alone what is being written meanwhile', async () => {
   const { model, upload, finish, send, text, prepare } = await compose();
   prepare.mockResolvedValue(picksOf(preparedImage('shot')));
   model.field.type('Look');
@@ -212,7 +212,7 @@ test('a picture taken for its own sake goes out at once, and leaves what is writ
   expect(text()).toBe('And then');
 });
 
-test('a picture that answers something, or whose caption can’t go out as it is, joins the message', async () => {
+test('a photo joins the message being written if that is a reply, or if its caption can’t be sent as it is', async () => {
   const { model, thread, upload, text, tray, prepare } = await compose();
   prepare.mockResolvedValueOnce(picksOf(preparedImage('one')));
   model.field.type('Here');
@@ -232,7 +232,7 @@ test('a picture that answers something, or whose caption can’t go out as it is
   expect(upload).not.toHaveBeenCalled();
 });
 
-/** Leaves the conversation, whose draft holds one picture, while another one is made ready. */
+/** Leaves the conversation while its draft has one picture and another one is in preparation. */
 async function leaveWhilePreparing() {
   const all = start();
   const thread = (
@@ -255,7 +255,7 @@ async function leaveWhilePreparing() {
   });
   await pick();
   await expect.element(page.getByText('late.jpg')).toBeVisible();
-  // The keyboard has not lost its place.
+  // Focus has not been lost.
   await expect.element(page.getByTestId('composer-attach')).toHaveFocus();
   await screen.unmount();
   const film = { name: 'Film.mp4' };
@@ -273,7 +273,7 @@ async function leaveWhilePreparing() {
   return { ...all, thread, finish, seesAll };
 }
 
-test('what is still made ready when the person comes back holds the message, and joins it', async () => {
+test('an attachment still in preparation when the person returns delays the message, and joins it', async () => {
   const { thread, running, finish, seesAll } = await leaveWhilePreparing();
   expect(running.isBusy.get()).toBe(true);
   await render(thread);
@@ -285,7 +285,7 @@ test('what is still made ready when the person comes back holds the message, and
   await expect.element(page.getByTestId('composer-send')).toBeEnabled();
 });
 
-test('what is ready while the person is elsewhere waits in the draft, and they hear what is missing', async () => {
+test('attachments that get ready while the person is elsewhere wait in the draft, and a notice tells what is missing', async () => {
   const { thread, finish, seesAll } = await leaveWhilePreparing();
   finish();
   await expect.element(page.getByTestId('toast')).toHaveTextContent(/^Ann: Film.mp4 is over 64 MB/);
@@ -293,7 +293,7 @@ test('what is ready while the person is elsewhere waits in the draft, and they h
   await seesAll();
 });
 
-test('what the server no longer takes leaves the message with a word', async () => {
+test('attachments that the server no longer takes are removed from the message, with a notice', async () => {
   const { model, conversation, setOffers, tray, pickMedia } = await compose();
   const { attachments } = model;
   pickMedia.mockResolvedValue(picksOf(preparedImage('a'), preparedVideo('b'), document));

@@ -1,4 +1,4 @@
-// What waits in a thread's composer to go along with its next message. One lives as long as its thread is open.
+// The attachments of the next message of a thread. One instance lives as long as its thread is open.
 import type { MediaMessage, MediaSendOutcome } from '../../../media/send/mediaSends';
 import { type Picked, type PickPlaceholder, placeholdersFor } from '../../../media/send/picks';
 import type { RunningWork } from '../../../media/send/runningSends';
@@ -29,21 +29,21 @@ import { droppedText } from './trayTexts';
 
 export interface AttachmentsState {
   readonly tray: readonly PreparedMedia[];
-  /** As the person has chosen it for this message. */
+  /** The person's choice for this message; null if they made none. */
   readonly retention: RetentionPick | null;
-  /** The person has opened the picker here, and what it gave is not ready yet. */
+  /** The picker is open, or its picks are still in preparation. */
   readonly picking: boolean;
   /** How many picks were left out. */
   readonly dropped: number;
   readonly notice: string | null;
-  /** Why the last upload came back. */
+  /** Why the last upload failed. */
   readonly uploadError: string | null;
   readonly uploadRefusal: UploadRefusal | null;
 }
 
 export type MediaDraft = ComposerDraft<PreparedMedia>;
 
-/** The words of a message with media. */
+/** The text of a message with media, and whatever else belongs to the message. */
 export interface Caption {
   readonly text: string;
   readonly picked: readonly Mention[];
@@ -78,7 +78,7 @@ export class Attachments {
 
   constructor(private readonly thread: Thread) {}
 
-  /** The composer stands before the person. */
+  /** Called when the composer is shown. */
   open = (): void => {
     this.isOpen = true;
     void this.load();
@@ -88,9 +88,7 @@ export class Attachments {
     this.isOpen = false;
   };
 
-  // What fills the tray.
-
-  /** To be called by a tap: without one no browser opens its dialog. */
+  /** Has to be called by a tap: browsers open a file dialog only then. */
   pick = async (what: 'media' | 'files'): Promise<void> => {
     if (this.isBusy()) return;
     const sending = this.sending ?? (await this.load());
@@ -103,7 +101,7 @@ export class Attachments {
     );
   };
 
-  /** Puts what the camera took beside the rest. */
+  /** Adds a photo or video from the camera. */
   add = (capture: Picked): Promise<void> =>
     this.prepare('videos', (onPlaceholders) => {
       onPlaceholders(placeholdersFor([capture], { media: true, willShrink: () => false }));
@@ -117,7 +115,7 @@ export class Attachments {
   dismissDropped = (): void => patch(this.store, { dropped: 0 });
   dismissUploadError = (): void => patch(this.store, { uploadError: null, uploadRefusal: null });
 
-  /** Lets go of what can't be sent here any more. To be called when the means change, and after each send. */
+  /** Removes attachments that can't be sent here any more. Called when the means change, and after each send. */
   keepPossible = ({ attachable, files, videos }: MediaMeans): void => {
     const { tray } = this.store.get();
     if (this.isBusy() || tray.length === 0) return;
@@ -133,9 +131,7 @@ export class Attachments {
     if (!files && tray.some(isPlainFile)) this.drop(isPlainFile, 'Files');
   };
 
-  // What empties it.
-
-  /** Gives null, and leaves all as it is, when nothing can be sent now. */
+  /** Returns null, and changes nothing, if nothing can be sent now. */
   send(caption: Caption): Promise<MediaSendOutcome> | null {
     if (!this.sending) {
       this.sayNotReady();
@@ -152,7 +148,7 @@ export class Attachments {
     return this.follow(outcome);
   }
 
-  /** The same for what the camera has just taken, which goes out by itself. */
+  /** Sends a photo or video from the camera as a message of its own. Returns null if it can't be sent now. */
   sendCapture(caption: Caption, capture: Picked): Promise<MediaSendOutcome> | null {
     const message = this.messageOf(caption);
     const outcome = message && this.sending?.sends.sendCapture(message, capture);
@@ -160,8 +156,6 @@ export class Attachments {
     patch(this.store, { retention: null, dropped: 0 });
     return this.follow(outcome);
   }
-
-  // What outlives the thread.
 
   receive = (returned: MediaDraft): void => {
     const { uploadError, uploadRefusal, leftOut } = returned;
@@ -190,10 +184,10 @@ export class Attachments {
 
   isHolding = (): boolean => this.store.get().tray.length > 0 || this.isPicking();
 
-  /** Something is made ready or on its way, and what it leaves room for is not known yet. */
+  /** Attachments are being prepared or uploaded. Until that ends, it isn't known how many more fit. */
   isBusy = (): boolean => this.isPicking() || this.isUploading();
 
-  /** The code that prepares and sends; null when it can't be had. */
+  /** Loads the code that prepares and sends media; null if that fails. */
   async load(): Promise<Sending | null> {
     const { media } = this.thread.conversation;
     if (!media) return null;
@@ -240,7 +234,7 @@ export class Attachments {
     }
   }
 
-  /** Hands it to whoever looks after the conversation's draft by now. */
+  /** Adds what was prepared to the open composer, or else to the draft of the conversation. */
   private take({ prepared, dropped, tooBig, over = 0 }: PreparedPicks, many: 'videos' | 'files'): void {
     const { draftKey, conversation } = this.thread;
     const notices = [tooBig.length > 0 && tooBigNotice(tooBig, many), over > 0 && overNotice(over)];
@@ -266,7 +260,7 @@ export class Attachments {
   private keepOnly(isKept: (item: PreparedMedia, index: number) => boolean): void {
     const tray = this.store.get().tray.filter(isKept);
     patch(this.store, { tray });
-    // It says that they are still here.
+    // The error text says that the attachments are still here.
     if (tray.length === 0) this.dismissUploadError();
   }
 
@@ -278,7 +272,8 @@ export class Attachments {
     const usual = this.usualRetention();
     const choice = retentionChoice(mediaMeans(conversation), chosen, usual);
     const post: MediaMessage['post'] = (body, more) => writing.send(body, more);
-    // Should it come back, a default that was strict still holds for it, and one that has become strict does so now.
+    // Matters if the message returns to the composer: a preference other than the default is kept with it, while null
+    // lets one apply that was set in the meantime.
     const retention = chosen ?? (usual === DEFAULT_MEDIA_RETENTION ? null : usual);
     return { ...caption, key, ref, title, retention, keepFor: choice?.value, post };
   }

@@ -6,8 +6,8 @@ import type { PendingThreadRow } from '../list/unsentRows';
 import type { Thread } from '../threadContext';
 
 /**
- * Puts an unsent message with media back into the composer. The server lets go of what was uploaded for it after a
- * while, so that it has to go up once more, from the copies on this device.
+ * Puts an unsent message with media back into the composer. The server deletes unused uploads after a while, so the
+ * files are uploaded again, from the copies on this device.
  */
 export async function takeBack({ conversation, draftKey }: Thread, row: PendingThreadRow): Promise<void> {
   const { media, drafts, selfUserId, history, unsent } = conversation;
@@ -20,7 +20,7 @@ export async function takeBack({ conversation, draftKey }: Thread, row: PendingT
   const tray = (await Promise.all(found)).flat();
   const retention = await media.retentions.of(attachments);
   const send = unsent.sends.find((one) => one.nonce === nonce);
-  // Pressed twice.
+  // The button was pressed twice, and the message has been taken back already.
   if (!send) return;
   if (tray.length < attachments.length) {
     toast(SAVE_NOTICES.unavailable ?? '');

@@ -17,11 +17,11 @@ test.each<[readonly PickPlaceholder[], string]>([
   [[pick('a', { tooBig: true }), pick('b')], 'Preparing b'],
   [[pick('a', { shrinking: true })], 'Making a smaller. This can take a minute'],
   [[pick('a'), pick('b'), pick('c')], 'Preparing 3 items'],
-])('while %j are made ready', (placeholders, text) => {
+])('the status while %j are in preparation', (placeholders, text) => {
   expect(preparingText(placeholders)).toBe(text);
 });
 
-test('each item says what is known of it', () => {
+test('the line of an attachment says what is known about it', () => {
   const lines = [{ tooBig: true }, { shrinking: true }, { bytes: 2048, durationMs: 65_000 }, {}];
   expect(lines.map((more) => placeholderLine(pick('a', more)))).toEqual([
     'Too large · over 64 MB',

@@ -1,4 +1,4 @@
-// What the tray above the composer says.
+// Texts of the tray above the composer.
 import type { PickPlaceholder } from '../../../media/send/picks';
 import { formatBytes } from '../../../vocabulary/bytes';
 import type { UploadRefusal } from '../../../vocabulary/files/media';
@@ -23,7 +23,7 @@ export function uploadErrorText(error: string | null, refusal: UploadRefusal | n
 export const droppedText = (count: number): string =>
   `${count === 1 ? '1 item' : `${count} items`} couldn't be attached — unreadable, unsupported, or too large.`;
 
-/** How it stands with all that is being made ready. */
+/** The status of all attachments in preparation. */
 export function preparingText(placeholders: readonly PickPlaceholder[]): string {
   if (placeholders.length === 0) return 'Preparing…';
   const [first, ...more] = placeholders.filter(({ tooBig }) => !tooBig);

@@ -3,7 +3,7 @@ import { uploadingThreadRow, uploadPercent } from './uploadingRow';
 
 const noon = new Date(2024, 4, 2, 12).getTime();
 
-test('a media send shows its caption and how far it is', () => {
+test('a message that is being uploaded shows its caption and its progress', () => {
   const preview = { items: [], caption: ' look ', startedAt: noon };
   expect(uploadingThreadRow({ stopping: true, preview }, 'me', noon)).toMatchObject({
     body: 'look',

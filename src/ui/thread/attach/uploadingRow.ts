@@ -1,4 +1,4 @@
-// The message whose pictures are still going up, as a row of its thread.
+// The message whose media are being uploaded, as a row of its thread.
 import { pendingIdFor, pendingRowTs } from '../../../vocabulary/chat/pendingRows';
 import type { PendingThreadRow } from '../list/unsentRows';
 import type { Upload } from './useUpload';
@@ -24,7 +24,7 @@ export function uploadingThreadRow(
   };
 }
 
-/** Never 100 while the send is still running. */
+/** Stays below 100 until the message has been sent. */
 export const uploadPercent = (fraction: number): number =>
   Math.min(99, Math.max(0, Math.floor(fraction * 100)));
 

@@ -18,7 +18,7 @@ export interface Upload {
   readonly stopping: boolean;
 }
 
-/** This thread's message with media that is on its way. How far it is changes far more often than this. */
+/** The message of this thread that is being uploaded. Leaves out the progress, which changes far more often. */
 export function useUpload(): Upload | null {
   const preview = useSend((send) => send?.preview);
   const stopping = useSend((send) => send?.stopping ?? false);
@@ -29,7 +29,7 @@ export function useUpload(): Upload | null {
 /** From 0 to 1. */
 export const useUploadProgress = (): number => useSend((send) => send?.progress ?? 0);
 
-/** What is being made ready for this thread's next message; null while nothing is. */
+/** The attachments in preparation for this thread's next message; null if there are none. */
 export function usePreparing(): readonly PickPlaceholder[] | null {
   const { conversation, draftKey } = useThread();
   return useStore(conversation.media?.sends.preparing ?? NOTHING, (all) => all.get(draftKey ?? '') ?? null);

@@ -6,7 +6,7 @@ import { Text, WrittenText } from '../../Text';
 import { type MarkdownPalette, MONOSPACE, markdown, radius, space, touch, typeScale } from '../../theme';
 import type { HighlightRun, SyntaxToken } from './codeHighlight';
 
-/** More lines than these would push the conversation out of view, so the block folds. */
+/** Code with more lines is folded, so that it doesn't push the conversation out of view. */
 const CODE_FOLD_THRESHOLD = 15;
 const CODE_FOLDED_LINES = 12;
 
@@ -33,7 +33,7 @@ type Highlighter = typeof import('./codeHighlight');
 
 let loaded: Highlighter | null = null;
 
-/** Null until its chunk is there, which only the first block with a language waits for. */
+/** Null until the highlighter has loaded, which starts with the first block that has a language. */
 function useHighlighter(wanted: boolean): Highlighter | null {
   const [highlighter, setHighlighter] = useState(loaded);
   useEffect(() => {
@@ -44,7 +44,7 @@ function useHighlighter(wanted: boolean): Highlighter | null {
         loaded = chunk;
         if (listening) setHighlighter(chunk);
       },
-      () => {}, // Without it the code stays in one colour.
+      () => {}, // If loading fails, code stays in one colour.
     );
     return () => {
       listening = false;
@@ -72,7 +72,7 @@ function codeRuns(runs: readonly HighlightRun[], { syntax }: Colours): ReactNode
 interface CodeBlockProps {
   text: string;
   lang?: string | undefined;
-  /** On a bubble of the person's own. */
+  /** The message is the person's own. */
   mine: boolean;
   /** Never folds. */
   unclipped: boolean;

@@ -55,7 +55,7 @@ function Cards({ member = false }: { member?: boolean }) {
   );
 }
 
-test('an invite that nobody answers for is asked about again, by itself and by hand', async () => {
+test('an invite that gets no response is requested again, by itself and by hand', async () => {
   await render(<Cards />);
   await expect.element(page.getByText('Resolving invite…').first()).toBeVisible();
   expect(sent).toEqual(['community-invite-peek']);
@@ -71,7 +71,7 @@ test('an invite that nobody answers for is asked about again, by itself and by h
   expect(page.getByText('Garden').elements()).toHaveLength(2);
 });
 
-test('joining is asked for once, and opens the community afterwards', async () => {
+test('joining is requested once, and opens the community afterwards', async () => {
   answer({ valid: true, name: 'Garden', communityId: 'g' });
   const screen = await render(<Cards />);
   const join = button('Join Garden').first();
@@ -88,7 +88,7 @@ test('joining is asked for once, and opens the community afterwards', async () =
   expect(openCommunity).toHaveBeenCalledExactlyOnceWith('g');
 });
 
-test('whoever was removed is not asked in by a card from before', async () => {
+test('after a person was removed from a community, an older invite card no longer offers to join', async () => {
   const community = { id: 'g', name: 'Garden', kind: 'social', ownerId: 'ann', channels: [], roles: [] };
   sync.handle({ type: 'community-list', communities: [{ ...community, myPerms: { community: 1 } }] });
   answer({ valid: true, name: 'Garden', communityId: 'g' });

@@ -14,7 +14,7 @@ import { Icon } from '../../Icon';
 import { Text } from '../../Text';
 import { colors, iconSize, radius, space, typeScale } from '../../theme';
 
-/** A moment more than an answer may take: until then a second question would be held back. */
+/** Slightly longer than the timeout of a request: another one before that would be held back. */
 const WAIT_MS = PEEK_TIMEOUT_MS + 20;
 const JOIN_BUSY_MS = 2500;
 const TILE = 40;
@@ -48,7 +48,7 @@ function Unanswered({ code, mine }: Required<InviteEmbedProps>) {
   const invite = useLatest(useInvite());
   const [tries, setTries] = useState(0);
   const [late, setLate] = useState(false);
-  // An answer that stopped being true has gone while the card was on the screen.
+  // Information that became outdated is dropped while the card is on the screen, and has to be requested again.
   useEffect(() => invite.current?.ensureInvitePreview(code), [code, invite]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each try waits anew
   useEffect(
@@ -173,7 +173,7 @@ interface CardProps {
 }
 
 const LEAST_WIDTH = 240;
-/** What a small screen needs beside it. */
+/** Width that stays free beside the card on a narrow screen. */
 const BESIDE = 150;
 
 function Card({ mine, busy = false, button, children }: CardProps) {

@@ -57,7 +57,7 @@ test('a link goes to the invites first, then to the system', async () => {
   expect(openUrl).toHaveBeenCalledExactlyOnceWith('https://x.example/');
 });
 
-test('no sign before or within an address turns it around', async () => {
+test('invisible characters can’t make an address read backwards', async () => {
   await render(
     <MessageMarkdown body={'\u202ehttps://a.example/\u202emoc [\u202ea.bc](https://x.example/)'} />,
   );
@@ -96,7 +96,7 @@ test('long code folds, except in the reader', async () => {
   expect(page.getByRole('button').elements()).toHaveLength(0);
 });
 
-test('code takes its colours once the highlighter is there', async () => {
+test('code gets its colours once the highlighter has loaded', async () => {
   await render(<MessageMarkdown mine body={'```js\nconst x\n```'} />);
   const keyword = page.getByText('const', { exact: true });
   await expect.element(keyword).toHaveStyle({ color: rgb(markdown.mine.syntax.keyword) });
@@ -120,11 +120,11 @@ async function timeToDraw(bodies: readonly string[]): Promise<number> {
   return taken;
 }
 
-test('the busiest markup that is still read is soon drawn', async () => {
+test('the most complex markup that is still parsed is drawn quickly', async () => {
   const nested = `${'**a '.repeat(140)}${'b** '.repeat(140)}`;
   const busy = [nested, '- a\n'.repeat(290), '||a|| '.repeat(70)];
   const plain = Array.from({ length: 400 }, (_, i) => `Message ${i}`);
-  // Against as many plain messages, so that it holds on any machine.
+  // Compared with as many plain messages, so that the limit holds on any machine.
   const yardstick = await timeToDraw(plain);
   expect(await timeToDraw(busy)).toBeLessThan(15 * yardstick);
 });

@@ -35,12 +35,12 @@ interface Ink extends Pick<ServerOnScreen, 'openInvite'> {
   readonly mine: boolean;
   readonly colours: ReturnType<typeof coloursOf>;
   readonly quoted: boolean;
-  /** Inside of a covered spoiler: takes the room of its content, and nothing else of it. */
+  /** Inside a covered spoiler, where the content takes up its room but must not be seen. */
   readonly covered: boolean;
   readonly unclipped: boolean;
 }
 
-// An HTML button, which the plain role would make, can't run on over several lines.
+// `role="button"` alone would make an HTML button, whose text can't run on over several lines.
 const IN_LINE_BUTTON: object = { role: Platform.OS === 'web' ? 'button none' : 'button', tabIndex: 0 };
 
 const pressedBy = (keys: readonly string[], press: () => void): object => ({
@@ -233,7 +233,7 @@ export const MessageMarkdown = memo(function MessageMarkdown({
   const [only, ...others] = parsed.blocks;
   const isParagraph = only?.k === 'p' && others.length === 0;
   return (
-    // An edited message begins anew, or a revealed spoiler would show what is hidden now.
+    // The key covers the spoilers of an edited message again: a revealed one would show what the new text hides.
     <Fragment key={body}>
       {isParagraph ? (
         drawBlock(only, 0, ink)

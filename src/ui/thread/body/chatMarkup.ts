@@ -1,5 +1,5 @@
-// The chat's own flavour of Markdown: spoilers between "||", underline between "__", and what guards the
-// screens against the markup and the links of strangers.
+// The chat's own flavour of Markdown: spoilers between "||", underline between "__", and what protects the screens from
+// the markup and the links of strangers.
 import type { Data, Link, Nodes, Parent, PhrasingContent, Root } from 'mdast';
 import { type Extension, fromMarkdown } from 'mdast-util-from-markdown';
 import { gfmFromMarkdown } from 'mdast-util-gfm';
@@ -13,15 +13,15 @@ export { type FormatId, MARKUP_ACTIONS, type MarkupEdit } from './markupActions'
 export const MENTION_CLASS = 'mention';
 export const SPOILER_CLASS = 'spoiler';
 
-/** What an element means beyond Markdown, which has no words for it. */
+/** Properties of an element for which Markdown has no field. */
 interface ChatMark {
   readonly classes?: readonly string[];
   readonly underline?: boolean;
   readonly userId?: string;
   readonly name?: string;
-  /** As it was written before the item of an ordered list. */
+  /** The number as it was written before an item of an ordered list. */
   readonly number?: number;
-  /** Signs that are kept as text on both sides. */
+  /** Characters that stay visible on both sides of the element. */
   readonly typed?: string;
   /** The blanks before a block. */
   readonly indent?: string;
@@ -55,18 +55,16 @@ function walkChildren(parent: Parent, visitor: Visitor): void {
   }
 }
 
-/** Elements that the visitor puts in the place of the visited one are not visited themselves. */
+/** The visitor may replace the element; the elements that it puts there are not visited. */
 export function walk(tree: Nodes, visitor: Visitor): void {
   visitor(tree, undefined);
   if ('children' in tree) walkChildren(tree, visitor);
 }
 
-// Parsing
-
 const [PIPE, AT] = [124, 64];
 const SPOILER_EDGE = 'spoilerEdge';
 
-// A token of its own, so that an escaped "\||" and a "||" in code never come to look like an edge.
+// A token of its own, so that an escaped "\||" or a "||" in code is never taken for the edge of a spoiler.
 const spoilerEdge: TextConstruct = {
   name: SPOILER_EDGE,
   tokenize: (effects, ok, nok) => (first) => {
@@ -83,7 +81,7 @@ const spoilerEdge: TextConstruct = {
 
 const isDigit = (code: number | null) => code !== null && code >= 48 && code <= 57;
 
-/** "4*5*3" is a size. */
+/** The stars in a size such as "4*5*3" are no markup. */
 const timesSign: TextConstruct = {
   name: 'timesSign',
   tokenize(effects, ok, nok) {
@@ -98,7 +96,10 @@ const timesSign: TextConstruct = {
   },
 };
 
-/** Whoever writes on below a quote or a list answers it: without its sign, a line is no part of it. */
+/**
+ * A line below a quote or a list belongs to it only if it has the same sign. People write their answers there without
+ * one.
+ */
 const ownLine: TextConstruct = {
   name: 'ownLine',
   tokenize(_effects, ok, nok) {
@@ -114,13 +115,13 @@ interface MentionPlace {
   readonly end: number;
 }
 
-/** A name may hold signs of markup, which mean nothing there. */
+/** Keeps mentioned names as plain text, since they may contain characters of markup. */
 function namesAt(mentions: readonly MentionPlace[]): Syntax {
   if (mentions.length === 0) return {};
   const ends = new Map(mentions.map(({ start, end }) => [start, end]));
   const wholeName: TextConstruct = {
     name: 'wholeName',
-    // Each place at which the parser stops for nothing costs time, and a text may hold thousands of these signs.
+    // Stops the parser only at mentions: a text may contain thousands of "@", and each stop takes time.
     previous() {
       return ends.has(this.now().offset);
     },
@@ -144,7 +145,7 @@ function namesAt(mentions: readonly MentionPlace[]): Syntax {
   return { text: { [AT]: wholeName } };
 }
 
-/** What the screens have no drawing for isn't markup here: its words would vanish. */
+/** Markup that the screens can't draw. It stays as typed; otherwise its words would vanish. */
 const NO_MARKUP = [
   'htmlFlow',
   'htmlText',
@@ -158,7 +159,10 @@ const NO_MARKUP = [
 
 const WITH_ADDRESSES = gfm();
 const [STAR, BRACKET, TILDE] = [42, 91, 126];
-/** Looks for an address at the beginning of every word, which is most of what a long text costs. */
+/**
+ * For texts without addresses. The search for them at the beginning of every word is most of what parsing a long text
+ * costs.
+ */
 const WITHOUT_ADDRESSES: Syntax = {
   ...WITH_ADDRESSES,
   text: { [BRACKET]: WITH_ADDRESSES.text?.[BRACKET], [TILDE]: WITH_ADDRESSES.text?.[TILDE] },
@@ -166,13 +170,16 @@ const WITHOUT_ADDRESSES: Syntax = {
 const ADDRESS = /@|https?:|www\./i;
 
 const LETTER = 65;
-/** Looked for at the beginning of every word; everything else there is for an address begins with a letter of its own. */
+/**
+ * The parser's construct for mail addresses, which it tries at every word. Those for other addresses apply only to a
+ * few letters.
+ */
 const MAIL = [WITH_ADDRESSES.text?.[LETTER] ?? []].flat()[0];
 const MAIL_START = /(?<![\w.+-])[\w.+-]+@/g;
 
-/** Has the parser stop only at those words that a mail address may begin with. */
+/** Makes the parser look for mail addresses only at words that can begin one. */
 function withAddressesOf(text: string): Syntax {
-  // A byte order mark doesn't count for the parser.
+  // The parser's offsets don't count a byte order mark.
   const source = text.replace(/^\uFEFF/, '');
   const starts = new Set(Array.from(source.matchAll(MAIL_START), ({ index }) => index));
   const mail = MAIL && {
@@ -211,11 +218,11 @@ const CHAT_TREE: Extension = {
 const TREE = [...gfmFromMarkdown(), CHAT_TREE];
 
 export interface Reading {
-  /** Keeps what nobody sees of a text's words, but wants to have when copying them. */
+  /** Keeps characters of the text that aren't shown, but belong into a copy. */
   readonly toCopy?: boolean | undefined;
 }
 
-/** The tree holds edges of spoilers until `remarkChatFlavour` has gone over it. */
+/** The tree still has the edges of spoilers as elements, until `remarkChatFlavour` has gone over it. */
 export function parseMarkdown(
   text: string,
   mentions: readonly MentionPlace[],
@@ -232,20 +239,21 @@ export function parseMarkdown(
 const isEdge = (element: Nodes): boolean => (element.type as string) === SPOILER_EDGE;
 const textOf = (value: string): PhrasingContent => ({ type: 'text', value });
 
-/** Texts and edges of spoilers, as the parser would have found them. */
+/** Splits a text into texts and edges of spoilers, as the parser would have done. */
 const piecesOf = (text: string): PhrasingContent[] =>
   text
     .split(/(\|\|)/)
     .filter((piece) => piece !== '')
     .map((piece) => (piece === '||' ? ({ type: SPOILER_EDGE } as never) : textOf(piece)));
 
-/** Written without brackets of any kind. */
+/** Whether the address stands there as it is, and not in "[…](…)" or "<…>". */
 const isBare = (link: Link, source: string): boolean =>
   !['[', '<'].includes(source[link.position?.start.offset ?? -1] ?? '');
 
 /**
- * The edge of a spoiler, wide punctuation, any other than ASCII's at the very end, and words that follow without a
- * blank. A page may be named in such a script, too, even behind a few signs: "/東京", "/C言語", "/2024年".
+ * What ends an address for people: the edge of a spoiler, wide punctuation, any other than ASCII's at the very end, and
+ * words of a script that has no blanks. A page may be named in such a script, too, even after a few letters: "/東京",
+ * "/C言語", "/2024年".
  */
 const ADDRESS_END = new RegExp(
   [
@@ -258,7 +266,7 @@ const ADDRESS_END = new RegExp(
   'u',
 );
 
-/** Addresses written as they are run on to the next blank, and so over all that ends them for people. */
+/** The parser lets an address run on to the next blank. This cuts it where it ends for people. */
 function cutAtEnd(link: Link, source: string): PhrasingContent[] {
   const label = link.children[0];
   if (!isBare(link, source) || label?.type !== 'text') return [link];
@@ -275,7 +283,7 @@ function cutAtEnd(link: Link, source: string): PhrasingContent[] {
   return [first, ...piecesOf(rest.slice(0, next)), ...cutAtEnd(second, source)];
 }
 
-/** A link that can't be followed, or has nothing to press, is no more than what was typed. */
+/** Turns a link that can't be followed, or has nothing to press, back into what was typed. */
 function asTyped(link: Link, source: string): PhrasingContent[] {
   const { children, position } = link;
   if (children.length > 0 && urlTransform(link.url) !== '') return [link];
@@ -298,7 +306,7 @@ function foldSpoilers(children: readonly PhrasingContent[], source: string): Phr
       out.push(markedSpan({ classes: [SPOILER_CLASS] }, out.splice(opener).slice(1)));
       opener = -1;
     } else {
-      // Of two edges with nothing between, the second may still open one.
+      // Of two edges with nothing between them, the second may still open a spoiler.
       opener = out.length;
       out.push(textOf('||'));
     }
@@ -317,7 +325,7 @@ function markTyped(element: Nodes, source: string): void {
   }
 }
 
-/** A pass over a tree fresh from `parseMarkdown`. */
+/** Makes spoilers, underlines and safe links of a tree that comes from `parseMarkdown`. */
 export const remarkChatFlavour =
   ({ toCopy }: Reading = {}) =>
   (tree: Root, source: string): void =>

@@ -16,11 +16,11 @@ test('only known languages are coloured', () => {
     null,
     null,
   ]);
-  // Of one endless word, whose time grows with its square.
+  // For a single endless word, the highlighter's time grows with the square of the length.
   expect(highlightCode('a'.repeat(50_000), 'ts')).toBeNull();
 });
 
-test('scopes hand their style down', () => {
+test('a scope passes its style on to the scopes inside it', () => {
   const outer = new RunEmitter();
   outer.startScope('comment.line');
   outer.openNode('strong');

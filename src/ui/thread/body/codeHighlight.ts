@@ -32,7 +32,7 @@ const SCOPES: Readonly<Record<SyntaxToken, readonly string[]>> = {
   deletion: ['deletion'],
 };
 
-/** By the part of a scope's name before its first ".". */
+/** Tokens by the part of a scope's name before its first ".". */
 const SCOPE_TOKENS: ReadonlyMap<string, SyntaxToken> = new Map(
   (Object.keys(SCOPES) as SyntaxToken[]).flatMap((token) =>
     SCOPES[token].map((scope) => [scope, token] as const),
@@ -45,7 +45,7 @@ const styleOf = (token: SyntaxToken | undefined, italic: boolean, bold: boolean)
   ...(bold && { bold }),
 });
 
-/** Collects what the highlighter finds as styled runs, where its own collector would write HTML. */
+/** Collects the highlighter's output as styled runs, where its own emitter would write HTML. */
 export class RunEmitter {
   readonly runs: HighlightRun[] = [];
   private readonly styles: RunStyle[] = [{}];
@@ -85,7 +85,7 @@ export class RunEmitter {
     if (this.styles.length > 1) this.styles.pop();
   }
 
-  // The highlighter calls both pairs of names.
+  // The highlighter calls these names as well as `startScope` and `endScope`.
   openNode(scope: string): void {
     this.startScope(scope);
   }
@@ -129,8 +129,8 @@ export const canHighlight = (language: string | undefined): language is string =
   Boolean(language && highlighter.getLanguage(language));
 
 /**
- * The grammars' time grows with the square of one long word, and the code is a stranger's. Long messages come
- * in slices far below this.
+ * The grammars' time grows with the square of the length of a word, and the code may come from anybody. Long messages
+ * are drawn in pieces far below this limit.
  */
 const MAX_HIGHLIGHTED = 8000;
 

@@ -12,7 +12,7 @@ test.each([
   ['> a\n>\n> b\n\n---', '> a\n> \n> b\n\n---'],
   ['> a\n*b*\n\n> c\n\nd', '> a\nb\n\n> c\n\nd'],
   ['```js\n*a*\n\n```', '*a*'],
-  // Passwords, paths and code.
+  // Passwords, paths and code stay complete.
   ['is ab*cd*ef! or x!*y* and **all** of "*it*"', 'is ab*cd*ef! or x!*y* and all of "it"'],
   ['*.a in C:\\_b\\*.txt, \\\\host\\c, *d*', '*.a in C:\\_b\\*.txt, \\\\host\\c, d'],
   ['run *a* \\\n    -b\n\n  c\n\n\td\n\t\te', 'run a \\\n    -b\n\n  c\n\n\td\n\t\te'],
@@ -21,13 +21,13 @@ test.each([
   ['\\`||a||\\` [a\\_b](https://a.bc/d\\_e)', '\\`[spoiler]\\` a\\_b'],
 ])('%j copies as %j', (body, plain) => expect(copied(body)).toBe(plain));
 
-test('a text too rich in markup to be read at once keeps its spoilers to itself', () => {
+test('a text with too much markup to be parsed at once keeps its spoilers hidden', () => {
   const text = `${'*a* b `c` \n\n'.repeat(1000)}and ||secret||`;
   expect(copied(text)).toMatch(/and \[spoiler\]$/);
   expect(copied(text)).not.toContain('secret');
 });
 
-test('several messages stand under their authors and times', () => {
+test('several messages are copied with their authors and times', () => {
   const noon = new Date(2024, 4, 1, 12, 5).getTime();
   const nextDay = new Date(2024, 4, 2, 9, 0).getTime();
   const message = (fields: Partial<CopyMessage>): CopyMessage => ({

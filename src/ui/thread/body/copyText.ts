@@ -1,4 +1,4 @@
-// Messages as plain text for the clipboard. What a spoiler hides never gets there.
+// Turns messages into plain text for the clipboard, without what their spoilers hide.
 
 import type { Mention } from '../../../vocabulary/chat/messages';
 import { coverSpoilers, SPOILER_COPY } from '../../../vocabulary/chat/spoilers';
@@ -9,7 +9,10 @@ import { isLongBody, longChunks } from './longMessage';
 import { MarkupBudget } from './markupGuards';
 import { type BodyBlock, type BodyInline, type ParsedMessageBody, parseMessageBody } from './messageBody';
 
-/** For a text that is too rich in markup to be read at once. */
+/**
+ * For a text with too much markup to be parsed at once: how much of it is parsed all the same, in units of
+ * `MarkupBudget`.
+ */
 const COPY_BUDGET = 800;
 const LONG_COPY_MARKER = '[…message continues — open it to copy all of it]';
 
@@ -28,7 +31,7 @@ export interface CopyMessage {
   readonly attachments?: readonly Attachment[] | undefined;
   readonly forwardedFrom?: string | undefined;
   readonly diceValue?: number | undefined;
-  /** Copied in place of all the message holds. */
+  /** Copied in place of the message's content. */
   readonly hiddenAs?: string | undefined;
   /** The body is only the beginning of a text that could not be loaded. */
   readonly truncated?: boolean | undefined;
@@ -87,7 +90,8 @@ export function bodyCopyText(body: string, { mentions }: CopyOptions): CopyText 
   const parsed = parseMessageBody(body, { mentions, toCopy: true });
   if (parsed.kind === 'md' || !isLongBody(body) || !body.includes('||'))
     return { plain: parsedPlain(parsed) };
-  // Too rich in markup to be read at once; but its reader shows it in pieces, and hides their spoilers.
+  // The text has too much markup to be parsed at once. The reader shows it in pieces and hides their spoilers, so the
+  // copy is made of the same pieces.
   const budget = new MarkupBudget(COPY_BUDGET);
   const plain = longChunks(body).reduce((before, { text, tight }, i) => {
     const gap = i === 0 ? '' : tight ? '\n' : '\n\n';

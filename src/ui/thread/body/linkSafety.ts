@@ -17,7 +17,7 @@ const bareHost = (host: string) => host.replace(/^www\./, '').replace(/\.$/, '')
 const hostOfUrl = ({ protocol, pathname, hostname }: ParsedUrl) =>
   protocol === 'mailto:' ? pathname.slice(pathname.lastIndexOf('@') + 1).toLowerCase() : hostname;
 
-// Repetitions are bounded: a long text without a host in it must not be searched again from each letter.
+// Repetitions are bounded, or a long text without a host would be searched anew from each letter.
 const NAMED_HOST =
   /https?:[/\\]+([^\s/?#\\()<>"',;]+)\S*|(?:[\p{L}\p{M}\p{N}-]{1,63}\.){1,8}(\p{L}{2,24}|xn--[a-z\d-]{1,59})(?![\p{L}\p{N}])(?:[/?#\\]\S*)?/giu;
 
@@ -25,33 +25,33 @@ const NAMED_HOST =
 const FILE_ENDING =
   /^(?:c|cc|cpp|cs|css|csv|docx?|gif|go|h|html?|ini|java|jpe?g|js|json|jsx|kt|log|md|mjs|mp3|mp4|pdf|php|png|py|rb|rs|sh|sql|svg|toml|ts|tsx|txt|wasm|webp|xlsx?|xml|ya?ml|zip)$/i;
 
-/** Some of these endings belong to countries, too. */
+/** Some of these endings belong to countries, too. This tells such an address from a file. */
 const ADDRESS = /^www\.|\.(?:cc|md|py|rs|sh|zip)[/?]/i;
 
-/** Latin letters, and those of other writing that can't be told from them. */
+/** Latin letters, and letters of other scripts that look the same. */
 const LATIN =
   'a-z\\d\\-\\u0251\\u0261\\u03b1\\u03b9\\u03ba\\u03bd\\u03bf\\u03c1\\u03c4\\u03c5\\u03c7\\u0430\\u0432\\u0435\\u043a\\u043c-\\u043e\\u0440-\\u0443\\u0445\\u0455\\u0456\\u0458\\u04bb\\u04cf\\u0501\\u051b\\u051d\\u0570\\u0578\\u057d\\u0585';
 const LOOKS_LATIN = new RegExp(`^[${LATIN}]+$`, 'iu');
 
-/** Whether a host reads as another one, which the browser would never take for it. */
+/** Whether a host has letters of another script, and looks like a Latin one because of them. */
 function posesAsLatin(name: string): boolean {
   const parts = name.replace(/:\d+$/, '').split('.');
   const isForeign = (part: string) => /[^\0-\x7f]/.test(part);
   return !isForeign(parts.at(-1) ?? '') && parts.some((part) => isForeign(part) && LOOKS_LATIN.test(part));
 }
 
-/** Whoever writes a longer text over a link hides something in it, or keeps the search busy. */
+/** A longer text over a link hides something in it, or is meant to keep this search busy. */
 const MAX_LINK_TEXT = 2000;
 
-// What can belong to the same address as the link that it stands beside.
+// Text right beside a link that may read as part of the same address.
 const ADDRESS_BEFORE = new RegExp(`[${LATIN}.:/\\\\@?&=#%_~+]*$`, 'iu');
 const ADDRESS_AFTER = new RegExp(`^[${LATIN}.:/\\\\@]*`, 'iu');
-// Beside a link that is an address itself: "pay" before "pal.com", and ".bank.com" behind "account.info". A number
-// or a dash before it belongs to a list.
+// The same for a link whose text is an address itself: "pay" before "pal.com", and ".bank.com" after "account.info". A
+// number or a dash before it belongs to a list.
 const NAME_BEFORE = new RegExp(`(?![\\d-])[${LATIN}]*$`, 'iu');
 const NAME_AFTER = new RegExp(`^[${LATIN}.]*`, 'iu');
 
-/** Where a blank is missing after a full stop, two words look like a host; these endings are seldom words. */
+/** Where the blank after a full stop is missing, two words look like a host. These endings are seldom words. */
 const HOST_ENDING =
   /^(?:[a-z]{2}|[A-Z]{2}|(?:com|net|org|edu|gov|info|biz|app|dev|bank|shop|store|online|site|cloud|xyz)|(?:COM|NET|ORG))$/;
 
@@ -62,7 +62,7 @@ interface Beside {
   readonly after?: string;
 }
 
-/** The host that a link leads to, when its text names another one, alone or with what stands right beside it. */
+/** The host that a link leads to, if its text names another one, alone or together with the text right beside it. */
 export function deceptiveLinkHost(
   visibleText: string,
   href: string,
@@ -76,9 +76,9 @@ export function deceptiveLinkHost(
     const named = parseUrl(`http://${name}`)?.hostname;
     return named !== undefined && (bareHost(named) !== bareHost(host) || posesAsLatin(name));
   };
-  /** Whether it names the host of the link; undefined for what names none. */
+  /** Whether a match names another host than the link's; undefined if it names a file. */
   const namesOther = ([written, authority, ending = '']: RegExpExecArray): boolean | undefined => {
-    // What stands before an "@" is no host, but is read as one.
+    // What stands before an "@" is no host, but people read it as one.
     if (authority !== undefined) return authority.split('@').some(differs);
     const isFile = FILE_ENDING.test(ending) && !ADDRESS.test(written);
     return isFile ? undefined : differs(written.replace(/[/?#\\].*$/s, ''));

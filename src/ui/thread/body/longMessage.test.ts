@@ -79,7 +79,7 @@ describe('the chunks', () => {
     expect(chunks.join('\n')).toBe(lines.join('\n'));
   });
 
-  test('come soon, whatever a lone "||" stands before', () => {
+  test('are made quickly, also after a lone "||"', () => {
     const started = performance.now();
     for (const line of [
       'x\n',
@@ -91,7 +91,7 @@ describe('the chunks', () => {
       const text = `||${line.repeat(50_000 / line.length)}`;
       expect(texts(text).join('').replace(/\s/g, '')).toBe(text.replace(/\s/g, ''));
     }
-    // Parsing what is held again for each line takes minutes.
+    // Parsing all held lines again for each new one takes minutes.
     expect(performance.now() - started).toBeLessThan(10_000);
   });
 });

@@ -1,4 +1,4 @@
-// Where a long message is cut for its thread, and into which pieces its reader draws it.
+// Cuts a long message for its thread, and splits it into the pieces that its reader draws.
 
 import type { Mention } from '../../../vocabulary/chat/messages';
 import { MAX_TEXT_LEN } from '../../../vocabulary/limits';
@@ -7,14 +7,14 @@ import { closesFence, type Fence, isPlainText, MarkupBudget, openedFence } from 
 import { findMentionSpans } from './mentionSpans';
 import { type BodyBlock, type BodyInline, parseMessageBody } from './messageBody';
 
-/** How far back before a cut white space is looked for. */
+/** How many characters before a cut are searched for white space. */
 const PREFER_BREAK_WITHIN = 200;
-/** Moves of a cut to the "||" before it, until it jumps to the first one. */
+/** How often a cut is moved to the "||" before it. After that, it jumps to the first one. */
 const SPOILER_CUT_TRIES = 16;
 const CHUNK_TARGET = 1500;
-/** Enough to read a text of the greatest length once while looking for cuts. */
+/** In units of `MarkupBudget`: enough to parse the longest text once while looking for cuts. */
 const CUT_BUDGET = 1500;
-/** Least room for the lines of one slice of a long code block. */
+/** Minimum number of characters in a slice of a long code block. */
 const FENCE_SLICE_MIN = 750;
 
 const EDGE = '||';
@@ -45,8 +45,8 @@ function blockShowsEdge(block: BodyBlock): boolean {
 }
 
 /**
- * Whether the end of the text, drawn on its own, shows a "||" as typed: a cut there would open a spoiler. Without
- * budget left nobody knows, and the text stays whole.
+ * Whether the end of the text, drawn on its own, shows a "||" as typed: a cut there would show what a spoiler hides.
+ * Also true once the budget is used up, so that the text stays whole.
  */
 function rendersLoneSpoilerOpener(text: string, budget: MarkupBudget): boolean {
   if (!text.includes(EDGE)) return false;
@@ -98,11 +98,11 @@ export function splitLongBody(
 
 export interface LongChunk {
   readonly text: string;
-  /** Goes on within the paragraph of the chunk before, and so stands close to it. */
+  /** Continues the paragraph of the chunk before, and so is drawn close to it. */
   readonly tight: boolean;
 }
 
-/** The texts between blank lines; those inside of fenced code don't count. */
+/** Splits the text at blank lines, except for those inside fenced code. */
 function paragraphsOf(text: string): string[] {
   const paragraphs: string[] = [];
   let lines: string[] = [];
@@ -142,7 +142,9 @@ export function longChunks(text: string): readonly LongChunk[] {
   return chunks.length > 0 ? chunks : [{ text: '', tight: false }];
 }
 
-/** Lines on their way into a piece, kept together while a cut after them would open a spoiler. */
+/**
+ * Collects the lines of the next piece, and keeps them together while a cut after them would show what a spoiler hides.
+ */
 class HeldLines {
   private lines: string[] = [];
   private length = 0;
@@ -158,7 +160,7 @@ class HeldLines {
   add(text: string, room = text.length + 1): void {
     this.lines.push(text);
     this.length += room;
-    // An ordinary line neither closes the spoiler nor begins another block.
+    // A line without markup neither closes the spoiler nor begins another block.
     this.mayHaveClosed ||= text.trim() === '' || !isPlainText(text, false);
   }
 
@@ -166,7 +168,10 @@ class HeldLines {
     return this.lines.length === 0;
   }
 
-  /** Begins with a lone "||" that no cut of the first piece avoids; more text does not change that. */
+  /**
+   * The first line is too long, but `cutLongLine` could not cut it because of a lone "||". More text doesn't change
+   * that.
+   */
   get isUncuttable(): boolean {
     return (this.lines[0]?.length ?? 0) > CHUNK_TARGET;
   }
@@ -180,8 +185,8 @@ class HeldLines {
   }
 
   /**
-   * Each test parses all that is held, and one lone "||" before thousands of lines must not ask for thousands
-   * of ever longer tests. So after some refusals only a text grown to twice the size is tested again.
+   * Each test parses all held lines. After a lone "||", thousands of lines would need thousands of ever longer tests,
+   * so after some refusals the next test waits until the text has doubled.
    */
   emitUnlessInSpoiler(): void {
     if (this.isEmpty || !this.mayHaveClosed || this.length < this.testAgainAt) return;
@@ -241,7 +246,7 @@ function splitOversized(paragraph: string, budget: MarkupBudget): string[] {
   return pieces;
 }
 
-/** Answers what is left after the last cut. */
+/** Returns what is left after the last cut. */
 function cutLongLine(text: string, pieces: string[], budget: MarkupBudget): string {
   let rest = text;
   while (rest.length > CHUNK_TARGET) {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { type FormatId, MARKUP_ACTIONS, type MarkupEdit } from './markupActions';
 import { type BodyBlock, type BodyInline, parseMessageBody } from './messageBody';
 
-/** "a [b] c" with the selection in brackets. */
+/** Reads a text in which brackets mark the selection. */
 function edit(marked: string): MarkupEdit {
   const start = marked.indexOf('⟦');
   return { text: marked.replace(/[⟦⟧]/g, ''), start, end: marked.indexOf('⟧') - 1 };
@@ -28,7 +28,7 @@ const textOf = (item: BodyBlock | BodyInline): string => {
   return 'kids' in item ? item.kids.map(textOf).join('') : '';
 };
 
-/** The texts under a markup, wherever it stands. */
+/** The texts of all elements of this kind, at any depth. */
 function textsIn(items: readonly (BodyBlock | BodyInline)[], kind: string): string[] {
   return items.flatMap((item) => {
     if (item.k === kind) return [textOf(item)];
@@ -57,7 +57,7 @@ const SELECTIONS = [
 ];
 
 test.each(Object.keys(KINDS) as FormatId[])(
-  'what "%s" writes is read as that, all of the selection',
+  'the markup that "%s" writes is parsed as such, for all of the selection',
   (id) => {
     for (const marked of SELECTIONS) {
       const before = edit(marked);

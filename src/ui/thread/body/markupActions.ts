@@ -1,10 +1,9 @@
-// What the format bar does to the composer's text. Whatever is written here must parse back as that
-// markup, wherever the selection begins and ends.
+// The actions of the format bar. What they write must be parsed as that markup, wherever the selection begins and ends.
 import { parseUrl } from '../../../platform/url';
 
 export interface MarkupEdit {
   readonly text: string;
-  /** The selection, of which the composer takes over the new one as well. */
+  /** The selection, before an action or after it. */
   readonly start: number;
   readonly end: number;
 }
@@ -19,7 +18,7 @@ interface Range {
   readonly to: number;
 }
 
-/** Stands selected where there was nothing to mark, so that typing replaces it. */
+/** Inserted and selected if nothing was selected, so that typing replaces it. */
 const SAMPLE = 'text';
 const SAMPLE_URL = 'https://example.com';
 
@@ -68,11 +67,11 @@ function wordAround(text: string, at: number): Range {
 
 interface Replacement extends Range {
   readonly text: string;
-  /** What to select, counted in the new piece. */
+  /** The new selection, counted from the start of `text`. */
   readonly select: Range;
 }
 
-/** Applies the replacements, which stand in order, and selects from the first to the last. */
+/** Applies the replacements, which have to be in order, and selects from the first to the last. */
 function rewritten(text: string, replacements: readonly Replacement[]): MarkupEdit {
   let out = '';
   let done = 0;
@@ -86,7 +85,7 @@ function rewritten(text: string, replacements: readonly Replacement[]): MarkupEd
   return { text: out + text.slice(done), ...(selection ?? { start: done, end: done }) };
 }
 
-/** How many of the character stand on both sides of the range, just outside or just inside. */
+/** Counts how often the character stands on both sides of the range, just outside or just inside. */
 function marksAround(text: string, { from, to }: Range, char: string): Range & { readonly count: number } {
   let outside = 0;
   while (text[from - outside - 1] === char && text[to + outside] === char) outside++;
@@ -97,7 +96,7 @@ function marksAround(text: string, { from, to }: Range, char: string): Range & {
   return { from: from - outside, to: to + outside, count: outside + inside };
 }
 
-/** Whether a mark between these two characters can open, or seen from the other side close. */
+/** Whether a mark can begin or end between these two characters. `within` is the one inside the marked text. */
 function canStand(mark: string, beyond = ' ', within = ''): boolean {
   if (isBlank(beyond) || (isPunctuation(beyond) && beyond !== '\\')) return true;
   const isTimes = mark === '*' && /^\d\d$/.test(beyond + within);
@@ -165,7 +164,7 @@ function sample(text: string, at: number, mark: string): MarkupEdit {
   ]);
 }
 
-/** One backtick more than the text holds in a row. */
+/** One backtick more than the longest row of them in the text. */
 const ticksFor = (code: string, least: number) => {
   const longest = Math.max(0, ...(code.match(/`+/g) ?? []).map((run) => run.length));
   return '`'.repeat(Math.max(least, longest + 1));
@@ -242,7 +241,7 @@ const quote: MarkupAction = ({ text, start, end }) => {
     ? lines.map((line) => line.replace(/^> ?/, ''))
     : lines.map((line) => `> ${line}`);
   const piece = quoted.join('\n');
-  // Without a blank line, the next one would still belong to the quote.
+  // Without a blank line, the next line would still belong to the quote.
   const runsOn = piece.length > written.length && /^\n[^\n]/.test(text.slice(to, to + 2));
   return rewritten(text, [
     { from, to, text: runsOn ? `${piece}\n` : piece, select: { from: 0, to: piece.length } },

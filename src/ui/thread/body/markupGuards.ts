@@ -1,14 +1,14 @@
-// What keeps the parser from texts that need none, or that would keep it busy for too long.
+// Spares the parser texts without markup, and those that would keep it busy for too long.
 
 const MARKUP =
   /[*_~`[<|\\]|&[#a-z\d]+;|^[ \t]*(?:[#>+=-]|:-|\d{1,9}[.)])|^(?: {4}|\t)|https?:\/\/|www\.|[\w.+-]@[\w-]/im;
 
-/** Spares the parser the ordinary message. May call a text marked-up that is not, never the reverse. */
+/** Spares the parser ordinary messages. May find markup where there is none, but never misses any. */
 export const isPlainText = (text: string, hasMentions: boolean): boolean =>
   !(hasMentions && text.includes('@')) && !MARKUP.test(text);
 
 export interface Fence {
-  /** One character, three times or more. */
+  /** The same character, three times or more. */
   readonly run: string;
   readonly openingLine: string;
 }
@@ -25,7 +25,7 @@ export function openedFence(line: string): Fence | undefined {
 export const closesFence = (line: string, { run }: Fence): boolean =>
   FENCE_CLOSER.exec(line)?.[1]?.startsWith(run) === true;
 
-/** Leaves out only what is surely code; a fence inside of a list may end before its closing line. */
+/** Removes only lines that are surely code. Code inside a list stays, since it may end before its closing line. */
 function withoutFencedCode(text: string): string {
   let fence: Fence | undefined;
   return text
@@ -50,24 +50,26 @@ const DEEP_INDENT = /^[ \t]{24,}(?:[-+*]|\d{1,9}[.)])[ \t]/m;
 export const tooDeeplyNested = (text: string): boolean =>
   DEEP_LINE.test(text) || (DEEP_INDENT.test(text) && DEEP_INDENT.test(withoutFencedCode(text)));
 
-// Addresses cost as much as delimiters do. A long run of them is many: each pair may open an element of its own.
+// What costs the parser time, addresses as much as delimiters. Each pair in a long row of delimiters counts, since it
+// may open an element of its own.
 const DELIMITER = /^[ \t]*(?:[#>+=-]|\d{1,9}[.)])|([*_~])\1?|`+|[|[\]<>&\\]|https?:|www\.|\w@\w| {2}$/gm;
 /** A list begun within a quote or another list, on the same line. */
 const INNER_LIST = /(?<=^[ \t>*+\-\d.)]{1,30})(?:[-+]|\d{1,9}[.)])(?=[ \t])/gm;
-/** A quote that goes on with none before it costs twice as much as one more line of the same. */
+/** A quote that begins after a blank line costs twice as much as one more line of the same quote. */
 const NEW_QUOTE = /\n[ \t]*\n[ \t]*>/g;
 const countDelimiters = (text: string) =>
   [DELIMITER, INNER_LIST, NEW_QUOTE].reduce((sum, sign) => sum + (text.match(sign)?.length ?? 0), 0);
 
-// The parser's time grows with the square of these. A dense message holds some fifty delimiters.
+// The parser's time grows with the square of the number of delimiters. A dense message has some fifty.
 const MAX_DELIMITERS = 300;
 const MAX_DELIMITERS_IN_ALL = 400;
 const MAX_DELIMITERS_WITH_CODE = 1000;
 const MAX_LINES = 2000;
-/** The parser cuts the text at each of them. */
+/** The parser splits the text at each tab. */
 const MAX_TABS = 5000;
 
-// A line that goes on with an item or a quote, and doesn't say so, is held against all that stands there already.
+// Lines that continue a list item or a quote without its sign. The parser compares each with all that stands there
+// already.
 const MAX_LAZY_LINES = 500;
 const CONTAINER = /^[ \t]*(?:>|(?:[-+*]|\d{1,9}[.)])(?=[ \t]|$))/;
 
@@ -82,11 +84,11 @@ function tooManyLazyLines(lines: readonly string[]): boolean {
   return false;
 }
 
-// What ends an address is looked for anew from each of the characters that may follow one.
+// After an address, the parser searches for its end anew from each of these characters.
 const ADDRESS = /https?:|www\./i;
 const LONG_TRAIL = /[!"'()*,.:;<?\]_~]{100}/;
 
-// Whatever stands between brackets is gone over again and again.
+// The parser goes over a text in brackets again and again.
 const LONG_LABEL = /\[[^\]]{2000}/;
 
 export function tooManyDelimiters(text: string): boolean {
@@ -95,22 +97,22 @@ export function tooManyDelimiters(text: string): boolean {
   const lines = text.split('\n', MAX_LINES + 1);
   if (count > MAX_DELIMITERS_WITH_CODE || lines.length > MAX_LINES || tooManyLazyLines(lines)) return true;
   if (LONG_LABEL.test(text) || text.split('\t', MAX_TABS + 1).length > MAX_TABS) return true;
-  // A longer text has more room for them.
+  // A longer text may have more of them.
   const most = Math.min(Math.max(MAX_DELIMITERS, text.length / 8), MAX_DELIMITERS_IN_ALL);
   return count > most && countDelimiters(withoutFencedCode(text)) > most;
 }
 
-// As much plain text, and as many lines, cost the parser as one delimiter does.
+// How many characters, and how many lines, cost the parser as much as one delimiter.
 const CHARS_PER_DELIMITER = 50;
 const LINES_PER_DELIMITER = 3;
-/** So many in one text cost twice as much each. */
+/** If one text has this many delimiters, each costs twice as much. */
 const CROWD = 200;
 
 /** Limits what the pieces of one text cost the parser together. */
 export class MarkupBudget {
   constructor(private left: number) {}
 
-  /** False when the text would cost more than is left; then it costs nothing. */
+  /** Returns false, and spends nothing, if the text would cost more than is left. */
   spend(text: string): boolean {
     const lines = text.split('\n').length;
     const count = countDelimiters(text);
@@ -122,7 +124,7 @@ export class MarkupBudget {
   }
 }
 
-/** A fence with nothing in it would be drawn as an empty box: better what was typed. */
+/** Such a text stays as typed, since it would be drawn as an empty box. */
 export function isEmptyCodeFence(text: string): boolean {
   const [opener = '', ...rest] = text.trim().split('\n');
   const fence = openedFence(opener);

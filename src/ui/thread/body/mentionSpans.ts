@@ -4,16 +4,19 @@ import { UNSPACED_LETTERS } from '../../../vocabulary/text';
 import { MENTION_CLASS, markedSpan, walk } from './chatMarkup';
 
 interface MentionSpan {
-  /** At the "@". */
+  /** Position of the "@". */
   readonly start: number;
-  /** Just after the name. */
+  /** Position just after the name. */
   readonly end: number;
   readonly entry: Mention;
 }
 
 type Mentions = readonly Mention[];
 
-/** "@田中さん" and "@김민수님" name 田中 and 김민수. */
+/**
+ * Letters with which a longer word would go on. Scripts without blanks are left out: "@田中さん" and "@김민수님" mention 田中 and
+ * 김민수.
+ */
 const IN_WORD = new RegExp(`(?![${UNSPACED_LETTERS}])[\\p{L}\\p{N}_]`, 'u');
 const isInWord = (unit: string | undefined) => unit !== undefined && IN_WORD.test(unit);
 
@@ -52,7 +55,7 @@ function mentionElement({ userId, name, kind }: Mention, selfId: string | undefi
   return markedSpan({ classes, userId, name }, [{ type: 'text', value: `@${name}` }]);
 }
 
-/** What takes the place of a text element; null when it holds no mention. */
+/** The elements that replace a text; null if it has no mention. */
 function splitMentions(
   text: string,
   mentions: Mentions,

@@ -5,7 +5,7 @@ const ann = { userId: 'u1', name: 'Ann' };
 const annLee = { userId: 'u2', name: 'Ann Lee' };
 const quizzy = { userId: 'u1', name: 'Quizzy', kind: 'bot' as const };
 
-/** Blocks and runs in short: `strong(text)`, neighbours side by side, blocks parted by " / ". */
+/** Writes blocks and runs in short, such as `strong(text)`, with " / " between blocks. */
 function brief(item: BodyBlock | BodyInline): string {
   if (item.k === 'text') return item.text;
   if (item.k === 'pre') return `pre[${item.lang ?? ''}](${item.text})`;
@@ -36,7 +36,7 @@ test.each([
   ['3. a\n4. b\n\n- c', 'list[3,4](a | b) / list[-](c)'],
   ['24. a\n31. b\n31. c\n1. d', 'list[24,31,32,33](a | b | c | d)'],
   ['> a\n>\n> b\n\n---', 'quote(a / b) / hr'],
-  // An answer, not a part of what it answers.
+  // A line below a quote or a list answers it, and is no part of it.
   ['> a\n> b\nc\nd', 'quote(a\nb) / c\nd'],
   ['> - a\n> b\n\n1. c\nd', 'quote(list[-](a) / b) / list[1](c) / d'],
   ['| a | b |\n|---|---|\n| c | d |\n| | |', 'a b / c d'],
@@ -59,7 +59,9 @@ test.each<string[]>([
   ['```let a = 1\nb\n```', 'pre[](let a = 1\nb)'],
   ['a\n\n#\n\n>', 'a / # / >'],
   ...['+', '-', '***', '-\n-', '> ---'].map((text) => [text, 'plain']),
-])('what is drawn as nothing else stays as typed: %j', (text, expected) => expect(read(text)).toBe(expected));
+])('markup that would draw nothing stays as typed: %j', (text, expected) =>
+  expect(read(text)).toBe(expected),
+);
 
 test.each([
   ['a ||b|| c', 'a spoiler(b) c'],
@@ -67,7 +69,7 @@ test.each([
   ['**||a||** and ||b', 'strong(spoiler(a)) and ||b'],
   ['\\||a||', '||a||'],
   ['|||| x || y', '||spoiler( x ) y'],
-  // Addresses run on to the next blank, which must not uncover what stands around them.
+  // The parser lets addresses run on to the next blank, which must not uncover the spoilers around them.
   ['||https://a.bc/d||', 'spoiler(link[https://a.bc/d](https://a.bc/d))'],
   ['||see www.a.bc.|| x', 'spoiler(see link[http://www.a.bc/](www.a.bc).) x'],
   ['||<https://a.bc/||>||', 'spoiler(link[https://a.bc/||](https://a.bc/||))'],
@@ -81,7 +83,7 @@ test.each([
   ['https://a.bc/d에서 www.a.bcครับ', 'https://a.bc/d http://www.a.bc/'],
   ['[**https://a.bc/**を見て', 'https://a.bc/'],
   ['https://a.bc/12を https://a.bc/d، «https://a.bc/e»', 'https://a.bc/12 https://a.bc/d https://a.bc/e'],
-  // But pages have names in them.
+  // Pages may be named in such a script, too.
   [
     'https://a.bc/東京 https://a.bc/C言語 https://a.bc/2024年',
     ['東京', 'C言語', '2024年'].map((name) => `https://a.bc/${encodeURI(name)}`).join(' '),
@@ -141,7 +143,7 @@ test.each([
   ['[www.bank.rs](https://evil.example)', 'evil.example'],
   ['[bank.rs/login](https://evil.example)', 'evil.example'],
   ['[main.rs](https://a.bc/main.rs)', ''],
-  // Letters that look Latin lead elsewhere than they seem to.
+  // Letters of other scripts that look Latin lead to another host than it seems.
   ['https://www.р\u0430ypal.com/x', 'www.xn--ypal-43d9g.com'],
   ['https://пример.рф', ''],
   ['https://сор.рф', ''],
@@ -205,7 +207,7 @@ test('markup made to keep the parser busy is left as typed', () => {
   for (const bomb of bombs) parseMessageBody(long(bomb));
   parseMessageBody(`a|b\n-|-\n${long('|')}`);
   parseMessageBody(`[a${long('a.a-')}](http://b.c)`);
-  // Any one of these took the parser from seconds to minutes.
+  // Each of these alone kept the parser busy for seconds to minutes.
   expect(performance.now() - started).toBeLessThan(10_000);
 });
 
@@ -214,7 +216,7 @@ test('code may hold any number of delimiters', () => {
   expect(read(`\`\`\`c\n${code}\`\`\``)).toBe(`pre[c](${code.trimEnd()})`);
 });
 
-test('a view gets the parsed body of an unchanged message back', () => {
+test('a message that has not changed is not parsed again', () => {
   const mentions = [ann];
   const body = heldMessageBody('*a* @Ann', { mentions, selfId: 'u1' });
   expect(heldMessageBody('*a* @Ann', { mentions: [{ ...ann }], selfId: 'u1' })).toBe(body);
@@ -229,6 +231,6 @@ test.each([
   ['hundreds of lists within lists', '> - - d\n'.repeat(250)],
   ['hundreds of quotes, each of its own', '> a\n\n'.repeat(250)],
   ['thousands of tabs', `*a*${'\tb'.repeat(20_000)}`],
-])('%s would keep the parser busy for long, and stay as typed', (_, text) => {
+])('%s would keep the parser busy for too long, and stay as typed', (_, text) => {
   expect(parseMessageBody(text)).toEqual({ kind: 'plain', text });
 });

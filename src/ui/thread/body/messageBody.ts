@@ -35,9 +35,9 @@ export type BodyInline =
     };
 
 export type BodyBlock = {
-  /** The blanks before it, in a text to be copied. */
+  /** The blanks before the block; only set in a text to be copied. */
   readonly indent?: string;
-  /** No blank line parts it from the quote or the list above. */
+  /** There is no blank line between the block and the quote or list above it. */
   readonly close?: true;
 } & (
   | { readonly k: 'p'; readonly kids: readonly BodyInline[] }
@@ -47,7 +47,7 @@ export type BodyBlock = {
   | {
       readonly k: 'list';
       readonly items: readonly (readonly BodyBlock[])[];
-      /** Of each item, in an ordered list. */
+      /** The number of each item, in an ordered list. */
       readonly numbers?: readonly number[];
     }
   | { readonly k: 'hr' }
@@ -62,7 +62,7 @@ interface BodyOptions extends Reading {
   readonly selfId?: string | undefined;
 }
 
-/** What the person sees of the runs, as far as it can pass for an address. */
+/** The visible text of the runs, as far as it can look like an address. */
 const inlineText = (inlines: readonly BodyInline[]): string =>
   inlines
     .map((inline) => {
@@ -73,13 +73,13 @@ const inlineText = (inlines: readonly BodyInline[]): string =>
     })
     .join('');
 
-/** Signs that turn the writing around could make an address read as another one. */
+/** Removes invisible characters that reverse the text, which could make an address read as another one. */
 function withoutSigns(inline: BodyInline): BodyInline {
   if ('text' in inline) return { ...inline, text: inline.text.replace(/\S+/g, stripNameInvisible) };
   return 'kids' in inline ? { ...inline, kids: inline.kids.map(withoutSigns) } : inline;
 }
 
-/** Neighbouring texts become one. */
+/** Merges neighbouring texts. */
 function joined(inlines: readonly BodyInline[]): BodyInline[] {
   const out: BodyInline[] = [];
   for (const inline of inlines) {
@@ -129,10 +129,10 @@ function normalizeInline(element: Nodes): BodyInline[] {
   }
 }
 
-/** How far the text beside a link is looked at, each way. */
+/** How many characters of the text are checked on each side of a link. */
 const BESIDE = 250;
 
-/** Adds the warnings to the links of a line. */
+/** Sets `warnHost` of the links in a line. */
 function withWarnings(inlines: readonly BodyInline[]): BodyInline[] {
   const line = inlineText(inlines);
   let at = 0;
@@ -167,11 +167,11 @@ const blocksOf = (children: readonly Nodes[]): BodyBlock[] =>
     if (!first) return [];
     const indent = markOf(child)?.indent;
     const close = isCloseTo(children[at - 1], child);
-    // Only a table gives several, and has no indent.
+    // Only a table results in several blocks, and it has no indent.
     return [{ ...first, ...(indent !== undefined && { indent }), ...(close && { close }) }, ...more];
   });
 
-/** As they were written: dates and answers to single questions leave numbers out, and mean it. */
+/** Keeps gaps between the numbers: people leave them on purpose in dates, and in answers to single questions. */
 function numbersOf({ start, children }: List): number[] {
   let next = start ?? 1;
   return children.map((item) => {
@@ -193,7 +193,7 @@ function normalizeBlock(element: Nodes): BodyBlock[] {
     }
     case 'code': {
       const { value, lang, meta } = element;
-      // More than one word behind the fence is code that was begun there.
+      // Several words after the fence are no language, but the first line of the code.
       if (meta) return [{ k: 'pre', text: `${lang} ${meta}\n${value}` }];
       return [{ k: 'pre', text: value, ...(lang ? { lang } : {}) }];
     }
@@ -222,7 +222,7 @@ function normalizeBlock(element: Nodes): BodyBlock[] {
   }
 }
 
-/** Bullets and rules alone say nothing. */
+/** Bullets and rules are no text. */
 function hasText(block: BodyBlock): boolean {
   switch (block.k) {
     case 'hr':
@@ -279,8 +279,8 @@ const sameMentions = (a: readonly Mention[], b: readonly Mention[]) =>
     }));
 
 /**
- * `parseMessageBody` for views: a body is parsed once, not each time its row is drawn or scrolled back into
- * view, and gives the same object back.
+ * `parseMessageBody` for views, with a cache: a body is parsed once, not each time its row is drawn or scrolled back
+ * into view. An unchanged message gets the same object.
  */
 export function heldMessageBody(
   text: string,

@@ -1,5 +1,5 @@
-// People copy passwords, paths and code out of messages. So a text to be copied keeps what Markdown swallows of its
-// words: backslashes, stars within a word, and the blanks at the beginning of a line.
+// People copy passwords, paths and code out of messages. So a text to be copied keeps characters that Markdown removes:
+// backslashes, stars within a word, and the blanks at the beginning of a line.
 
 import type { Nodes } from 'mdast';
 import type { CompileContext, Extension, Options, Token } from 'mdast-util-from-markdown';
@@ -9,7 +9,7 @@ export type TextConstruct = Extract<NonNullable<Syntax['text']>[number], { token
 
 const BACKSLASH = 92;
 
-/** Has the same effect as the parser's own escape, or break of the line, but belongs to the text itself. */
+/** Works like the parser's own escape or line break, but keeps the backslash in the text. */
 const typedEscape: TextConstruct = {
   name: 'characterEscape',
   tokenize: (effects, ok, nok) => (backslash) => {
@@ -22,7 +22,7 @@ const typedEscape: TextConstruct = {
       return ok(next);
     };
     return (next) => {
-      // The parser has codes below zero for the ends of lines.
+      // The parser has codes below -2 for the ends of lines.
       if (next !== null && next < -2) return end(next);
       if (next === null || !/[!-/:-@[-`{-~]/.test(String.fromCharCode(next))) return nok(next);
       effects.consume(next);
@@ -35,7 +35,7 @@ export const typedSyntax: Syntax = { text: { [BACKSLASH]: typedEscape } };
 
 function keepBlanks(this: CompileContext, token: Token): void {
   const around = this.stack.at(-1)?.type ?? '';
-  // Fenced code has its own already.
+  // Fenced code has kept its blanks already.
   if (this.data.flowCodeInside || !this.config.canContainEols.includes(around)) return;
   this.config.enter.data?.call(this, token);
   this.config.exit.data?.call(this, token);
@@ -50,12 +50,12 @@ export function indentBefore(source: string, { position }: Nodes): string | unde
   return /^(?:[ \t]*> ?)*([ \t]*)$/.exec(line)?.[1];
 }
 
-// Only of letters that have cases: other writing often has no blanks between its words.
+// Only letters with upper and lower case: other scripts often have no blanks between words.
 const WORD_BEFORE = /[\p{Lu}\p{Ll}\p{N}][!-~]*$/u;
 const WORD_AFTER = /^[!-~]*[\p{Lu}\p{Ll}\p{N}]/u;
 const MAX_WORD = 100;
 
-/** Whether the signs around an emphasis stand within a word on either side: "ab*cd*" is a password. */
+/** Whether the stars of an emphasis touch a word on either side: "ab*cd*" may be a password. */
 export function isInWord(source: string, position: Nodes['position']): boolean {
   const [start = 0, end = 0] = [position?.start.offset, position?.end.offset];
   return (

@@ -38,7 +38,7 @@ interface BlockedCameraProps {
   readonly onGallery: () => void;
 }
 
-/** Stands in place of the live picture, and says what is in its way. */
+/** Replaces the camera's picture, and says why there is none. */
 export function BlockedCamera({ block, onAllow, onRetry, onClose, onGallery }: BlockedCameraProps) {
   const { top } = useSafeInsets();
   return (

@@ -18,14 +18,17 @@ import { LiveCamera } from './LiveCamera';
 import { cameraBlock, videoSound } from './shutterRules';
 
 export interface CameraCaptureProps {
-  /** A held button records a video. */
+  /** Holding the button records a video. */
   readonly videoAllowed: boolean;
   readonly initialCaption: string;
-  /** What is taken joins a message that is being put together. */
+  /** The photo or video is added to the message being written, instead of being sent alone. */
   readonly joinsMessage: boolean;
   readonly onClose: () => void;
   readonly onSend: (capture: Picked, caption: string) => void;
-  /** The person is led elsewhere before they could send it. It lies nowhere but here. */
+  /**
+   * Called when the camera is closed from outside before the person could send the photo or video, which is stored
+   * nowhere else.
+   */
   readonly onKeep: (capture: Picked, caption: string) => void;
   readonly onGallery: () => void;
 }
@@ -63,7 +66,7 @@ export function CameraCapture(props: CameraCaptureProps) {
     if (capture) retake();
     else if (!camera.stepBack()) onClose();
   };
-  // What is under way comes to its end first.
+  // A recording ends before anything may block the camera.
   const block = shutter.phase === 'idle' ? cameraBlock(access, call) : 'ready';
   const { note } = videoSound(call.inCall, microphone.permission === 'granted');
   return (
@@ -105,7 +108,7 @@ export function CameraCapture(props: CameraCaptureProps) {
   );
 }
 
-/** The app leaves the screen, or a call begins: what was recorded until then is kept. */
+/** Stops a recording when the app goes to the background or a call begins, and keeps what was recorded until then. */
 function useInterruptions(camera: CaptureCamera, inCall: boolean, onClose: () => void): void {
   useEffect(
     () =>

@@ -27,7 +27,7 @@ interface CapturePreviewProps {
   readonly onClose: () => void;
 }
 
-/** What was taken, before it goes out. */
+/** Shows a photo or video before it is sent. */
 export function CapturePreview(props: CapturePreviewProps) {
   const { capture, caption, onCaption, joinsMessage, onRetake, onSend, onClose } = props;
   const { note } = capture;
@@ -42,7 +42,7 @@ export function CapturePreview(props: CapturePreviewProps) {
       <View style={[styles.close, { top: top + space.sm }]}>
         <RoundButton name="close" label="Discard and close" onPress={onClose} />
       </View>
-      {/* Its buttons come up where the shutter was. */}
+      {/* These buttons appear where the shutter was, and ignore presses that were meant for it. */}
       <NewlyShown question style={[styles.bar, { paddingBottom: Math.max(bottom, keyboard) + space.md }]}>
         {note && <Plate text={note} />}
         {joinsMessage && <Text style={styles.joins}>This joins the message you’re writing.</Text>}

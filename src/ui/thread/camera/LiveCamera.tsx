@@ -24,7 +24,7 @@ interface LiveCameraProps {
   readonly onGallery: () => void;
 }
 
-/** What the camera sees, and the buttons over it. The camera is open for as long as this stands. */
+/** The camera's live picture, with the buttons over it. The camera stays open as long as this is mounted. */
 export function LiveCamera({ camera, videoAllowed, soundNote, onClose, onGallery }: LiveCameraProps) {
   const { lens, flashOn, live, shutter, notice } = useStore(camera.store);
   const { top, bottom } = useSafeInsets();
@@ -129,7 +129,7 @@ interface ShutterProps {
 
 const SHUTTER_HINT = 'camera-shutter-hint';
 
-/** Told by finger down and finger up, wherever the finger has slid to by then. */
+/** Reacts when the finger goes down and up, wherever it has slid to by then. */
 function Shutter({ isRecording, hint, disabled, onPressIn, onPressOut }: ShutterProps) {
   const spoken = isRecording ? 'Release to stop recording.' : hint;
   return (
@@ -156,7 +156,7 @@ function Shutter({ isRecording, hint, disabled, onPressIn, onPressOut }: Shutter
   );
 }
 
-/** The browser makes no scrolling of a finger that slides off. */
+/** Keeps the browser from scrolling when the finger slides off the button. */
 const keepsTouch = { touchAction: 'none' } as ViewStyle;
 
 const SHUTTER = 76;

@@ -8,7 +8,7 @@ interface RoundButtonProps {
   readonly label: string;
   readonly onPress: () => void;
   readonly disabled?: boolean;
-  /** Given for a switch. */
+  /** Makes the button a switch. */
   readonly checked?: boolean;
   readonly testID?: string;
 }

@@ -6,7 +6,7 @@ import { CaptureCamera } from './captureCamera';
 const photo = new Blob(['photo'], { type: 'image/jpeg' });
 const video = new Blob(['video'], { type: 'video/mp4' });
 
-/** The capture screen before a camera that does what it is told. */
+/** A `CaptureCamera` with a fake camera that the test controls. */
 async function start({ microphone = { granted: true, askable: false }, inCall = false } = {}) {
   const clock = createFakeClock();
   let endVideo = () => {};
@@ -81,7 +81,7 @@ test('a held button records until it is let go', async () => {
   expect(now()).toMatchObject({ ...IDLE, capture: { isVideo: true, note: null, item } });
 });
 
-test('a recording that ends by itself says why, and a far too short one is none', async () => {
+test('a recording that ends by itself says why, and one that is far too short is dropped', async () => {
   const { camera, clock, now, pressFor, release, endVideo } = await start();
   await pressFor(280 + 200);
   await release();
@@ -101,7 +101,7 @@ test('a recording that ends by itself says why, and a far too short one is none'
   expect(camera.interrupt('Again.')).toBe(false);
 });
 
-test('whoever lets go before the recording has begun gets none, and no word about it', async () => {
+test('releasing the button before the recording has begun makes no video and shows no notice', async () => {
   const { clock, record, now, pressFor, release } = await start();
   let begin: (recording: Recording) => void = () => {};
   record.mockReturnValueOnce(new Promise((resolve) => (begin = resolve)));
@@ -115,7 +115,7 @@ test('whoever lets go before the recording has begun gets none, and no word abou
   expect(now()).toMatchObject({ ...IDLE, capture: null, notice: null });
 });
 
-test('the microphone is asked for once it is needed, and not in a call, which has it', async () => {
+test('the microphone is asked for only once it is needed, and not during a call, which uses it', async () => {
   const microphone = { granted: false, askable: true };
   const { record, requestMicrophone, now, pressFor } = await start({ microphone });
   await pressFor(280);
@@ -128,7 +128,7 @@ test('the microphone is asked for once it is needed, and not in a call, which ha
   expect(calling.record.mock.lastCall?.[0].sound).toBe(false);
 });
 
-test('what a camera still brings after it was left is dropped, and one that is taken away says so', async () => {
+test('results of a camera that was closed are dropped, and one that is taken away says so', async () => {
   const { camera, clock, close, lose, light, now, openCamera, pressFor, endVideo } = await start();
   camera.toggleFlash();
   expect(light).toHaveBeenLastCalledWith(true);

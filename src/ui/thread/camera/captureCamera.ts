@@ -19,14 +19,14 @@ import {
   videoSound,
 } from './shutterRules';
 
-/** A shorter recording was meant as a photo. */
+/** A shorter recording is dropped: the button was hardly held. */
 const MIN_CLIP_MS = 300;
 const PHOTO_RETRY_MS = 700;
 
 export interface Capture {
   readonly item: Picked;
   readonly isVideo: boolean;
-  /** Why the recording ended, when it wasn't the person who ended it. */
+  /** Why the recording ended, if it wasn't the person who ended it. */
   readonly note: string | null;
 }
 
@@ -38,14 +38,14 @@ export interface CaptureState {
   readonly hasFailed: boolean;
   readonly shutter: ShutterState;
   readonly notice: string | null;
-  /** What the person looks at before sending it. */
+  /** The photo or video that the person looks at before sending it. */
   readonly capture: Capture | null;
 }
 
 export interface CaptureHosts {
   readonly openCamera: typeof openCamera;
   readonly clock: Clock;
-  /** All three are asked at the moment of use. */
+  /** This and the next two are functions, since their values may change while the camera is open. */
   readonly videoAllowed: () => boolean;
   readonly call: () => CallCameraState;
   readonly microphone: () => { readonly granted: boolean; readonly askable: boolean };
@@ -64,16 +64,14 @@ export class CaptureCamera {
   });
   private camera: Camera | null = null;
   private recording: Recording | null = null;
-  /** Rises as the camera opens and closes, so that what an earlier one still brings is dropped. */
+  /** Rises whenever the camera opens or closes, so that late results of an earlier one can be dropped. */
   private opening = 0;
   private cancelHold: Cancel = () => {};
   private hasAsked = false;
-  /** What ended the recording, other than the person. */
+  /** What ended the recording, if it wasn't the person. */
   private endedBy: string | null = null;
 
   constructor(private readonly hosts: CaptureHosts) {}
-
-  // The live picture.
 
   open = async (): Promise<void> => {
     this.close();
@@ -105,7 +103,7 @@ export class CaptureCamera {
     patch(this.store, { live: null, shutter: SHUTTER_IDLE });
   };
 
-  /** Has the live picture shown anew, which opens the camera. */
+  /** Draws `LiveCamera` again, which opens the camera. */
   retry = (): void => patch(this.store, { hasFailed: false });
 
   flip = (): void => {
@@ -118,8 +116,6 @@ export class CaptureCamera {
     patch(this.store, { flashOn });
     this.camera?.light(flashOn);
   };
-
-  // The button.
 
   press = (): void => {
     patch(this.store, { notice: null });
@@ -134,7 +130,10 @@ export class CaptureCamera {
     this.step({ type: 'release' });
   };
 
-  /** Ends what is under way without the person. A video is kept; false when there is nothing to keep. */
+  /**
+   * Ends whatever is in progress for a reason other than the person, and keeps a video. Returns false if there is
+   * nothing to keep.
+   */
   interrupt = (note: string): boolean => {
     this.cancelHold();
     const { phase } = this.store.get().shutter;
@@ -143,7 +142,9 @@ export class CaptureCamera {
     return phase === 'recording' || phase === 'stopping' || phase === 'photo';
   };
 
-  /** What back does in the live picture; false when it closes the camera. */
+  /**
+   * Handles the back button: ends a recording or a press. Returns false if there is none, so that the camera closes.
+   */
   stepBack = (): boolean => {
     const { phase } = this.store.get().shutter;
     if (phase === 'idle') return false;
@@ -166,7 +167,7 @@ export class CaptureCamera {
   private readonly effects: Readonly<Record<ShutterEffect, () => void>> = {
     'take-photo': () => void this.takePhoto(),
     'arm-video': () => void this.record(),
-    // The recording is stopped as soon as it has begun.
+    // Nothing to do yet: the recording is stopped as soon as it has begun.
     'abort-arming': () => {},
     'stop-recording': () => this.recording?.stop(),
   };
@@ -178,9 +179,9 @@ export class CaptureCamera {
       this.step({ type: 'hold' });
       return;
     }
-    // Where there is none, asking again and again would let nobody record.
+    // Asked only once: on a device without a microphone, the question would come back at each attempt to record.
     this.hasAsked = true;
-    // The question takes the finger off the button.
+    // The question makes the person lift their finger.
     this.step({ type: 'cancel' });
     const isCurrent = this.guard();
     patch(this.store, { notice: 'Rozerivu uses the microphone only for the sound of videos you record.' });
@@ -235,7 +236,7 @@ export class CaptureCamera {
     } catch (error) {
       if (!isCurrent()) return;
       log.warn('[camera] could not record', error);
-      // Whoever has let go already doesn't miss it.
+      // No notice for a person who has released the button already.
       if (this.store.get().shutter.phase !== 'idle') {
         patch(this.store, { notice: 'Couldn’t record the video. Try again.' });
       }
@@ -248,7 +249,7 @@ export class CaptureCamera {
       patch(this.store, { notice: 'Hold the button to record a video.' });
       return;
     }
-    // Nobody asked it to stop.
+    // Nobody stopped the recording, so it has reached its maximum size.
     const isFull = this.store.get().shutter.phase === 'recording';
     const full = `Stopped at ${formatBytes(CAPTURE_MAX_VIDEO_BYTES)} — the most a phone can send.`;
     const item = capturedVideo(video, durationMs, this.hosts.clock.now());
@@ -266,7 +267,7 @@ export class CaptureCamera {
     patch(this.store, { hasFailed: true });
   }
 
-  /** Tells whether the camera is still the one of this moment. */
+  /** Returns a function that tells whether the camera has neither closed nor opened anew since. */
   private guard(): () => boolean {
     const { opening } = this;
     return () => opening === this.opening;

@@ -21,7 +21,7 @@ const events = {
 } satisfies Record<string, ShutterEvent>;
 
 const stops = 'stopping stop-recording';
-/** Where each event leads, for those that lead anywhere, with what the camera has to do. */
+/** By phase: the events that change something, each with the next phase and the effect. */
 const TABLE: Readonly<Record<ShutterState['phase'], Partial<Record<keyof typeof events, string>>>> = {
   idle: { press: 'pressing', started: stops },
   pressing: {
@@ -55,12 +55,12 @@ test.each(Object.keys(TABLE) as ShutterState['phase'][])('the shutter while %s',
   expect(leadsTo).toEqual(TABLE[phase]);
 });
 
-test('where no videos are taken, a long press is a photo as well', () => {
+test('where videos can’t be sent, a long press takes a photo, too', () => {
   const pressing = { phase: 'pressing' } as const;
   expect(shutterStep(pressing, events.hold, false)).toEqual({ state: pressing });
 });
 
-test('a call’s camera comes before any permission, and a call before any sound', () => {
+test('a call that uses the camera matters more than its permission, and during a call videos have no sound', () => {
   expect(cameraBlock('blocked', { cameraOn: true })).toBe('call');
   expect(cameraBlock('blocked', { cameraOn: false })).toBe('settings');
   expect([videoSound(true, true), videoSound(false, true), videoSound(false, false)]).toMatchObject([
@@ -70,7 +70,7 @@ test('a call’s camera comes before any permission, and a call before any sound
   ]);
 });
 
-test('what was taken is named after its time, and its length is told', () => {
+test('photos and videos are named after their time, and videos have their length', () => {
   const at = new Date(2024, 2, 5, 7, 8, 9, 600).getTime();
   expect(capturedPhoto(new Blob([], { type: 'image/jpeg' }), at).name).toBe('photo-20240305-070809.jpg');
   expect(capturedVideo(new Blob([], { type: 'video/webm' }), -3, at)).toMatchObject({

@@ -1,11 +1,11 @@
-// What the camera's one button does, and what the camera says. Nothing here touches a camera.
+// Rules and texts of the camera, as pure functions.
 import type { Picked } from '../../../media/send/picks';
 import type { CallCameraState } from '../../../state/stores/callCamera';
 import { pad2 } from '../../../vocabulary/dates/calendar';
 import { MOBILE_FILE_SEND_MAX_BYTES } from '../../../vocabulary/limits';
 import type { CameraAccess } from '../../device/useCameraAccess';
 
-/** A press as long as this records a video. */
+/** Holding the button for this long records a video. */
 export const HOLD_TO_RECORD_MS = 280;
 export const CAPTURE_MAX_VIDEO_BYTES = MOBILE_FILE_SEND_MAX_BYTES;
 
@@ -36,7 +36,7 @@ export function shutterStep(state: ShutterState, event: ShutterEvent, videoAllow
     case 'done':
       return { state: SHUTTER_IDLE };
     case 'recording-started':
-      // Whoever has let go meanwhile wants no video.
+      // The button was released before the recording began.
       return phase === 'arming' ? { state: { phase: 'recording', startedAt: event.at } } : STOP;
     case 'press':
       return { state: phase === 'idle' ? { phase: 'pressing' } : state };
@@ -52,7 +52,7 @@ export function shutterStep(state: ShutterState, event: ShutterEvent, videoAllow
     : { state: SHUTTER_IDLE };
 }
 
-/** What stands between the person and the live picture. */
+/** Why the live picture can't be shown; "ready" if it can. */
 export type CameraBlockKind = 'call' | 'loading' | 'ready' | 'ask' | 'settings' | 'error';
 
 const BLOCKS: Readonly<Record<CameraAccess, CameraBlockKind>> = {
@@ -71,7 +71,7 @@ export const cameraBlock = (
 
 export interface VideoSound {
   readonly mute: boolean;
-  /** Why there is none. */
+  /** Why the video has no sound. */
   readonly note: string | null;
 }
 
@@ -95,7 +95,7 @@ const ENDINGS: ReadonlyMap<string, string> = new Map([
   ['video/webm', 'webm'],
 ]);
 
-/** Such as "photo-20240305-070809.jpg", by the clock on the wall. */
+/** Such as "photo-20240305-070809.jpg", in local time. */
 function nameOf(kind: 'photo' | 'video', file: Blob, at: number): string {
   const d = new Date(at);
   const day = `${d.getFullYear()}${pad2(d.getMonth() + 1)}${pad2(d.getDate())}`;

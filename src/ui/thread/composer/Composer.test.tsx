@@ -88,7 +88,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test('a message is written with a mention and a reply, and no keystroke draws another one', async () => {
+test('a message is written with a mention and a reply, and typing draws no other message again', async () => {
   const drawn = vi.fn(nameOf);
   await open({ people: { senderAuthor: drawn } });
   await act('A question', 'reply');
@@ -106,7 +106,7 @@ test('a message is written with a mention and a reply, and no keystroke draws an
   const options = { replyToId: '1', mentions: [ann] };
   expect(handlers.send).toHaveBeenCalledExactlyOnceWith('Dear @Ann \nhello', options);
   await expect.element(field).toHaveValue('');
-  // Whoever taps twice goes on writing, too.
+  // A second tap on the button, which is disabled by now, leaves the focus in the field.
   await expect.element(sendButton).toBeDisabled();
   await sendButton.click({ force: true });
   await expect.element(field).toHaveFocus();
@@ -128,7 +128,7 @@ test('markup and emoji go where the caret is, and typing goes on behind them', a
   await page.getByRole('button', { name: 'Show the keyboard' }).click();
   await userEvent.keyboard('?');
   await expect.element(field).toHaveValue('**one**!😀? two');
-  // Back closes the emoji first, then the markup.
+  // Back closes the emoji first, then the format bar.
   await page.getByTestId('composer-emoji').click();
   await userEvent.keyboard('{Escape}');
   await expect.element(page.getByTestId('emoji-search-open')).not.toBeInTheDocument();
@@ -137,7 +137,7 @@ test('markup and emoji go where the caret is, and typing goes on behind them', a
   await expect.element(page.getByRole('button', { name: 'Bold' })).not.toBeInTheDocument();
 });
 
-test('a keyboard alone is enough: it opens what can be done, takes a name and leaves an edit', async () => {
+test('the composer works by keyboard alone: mentions, editing a message, and leaving that edit', async () => {
   await open();
   await expect.element(field).toHaveFocus();
   await field.clear();
@@ -190,7 +190,7 @@ test('Escape closes the suggested names first, and leaves the reply and the edit
   await expect.element(field).toHaveValue('Ask @ann');
 });
 
-test('the arrow keys choose a name in a draft that has just come back, too', async () => {
+test('the arrow keys also choose a name in a draft that has just returned', async () => {
   drafts.handBack('me|dm:ann', { ...NO_DRAFT, text: '@an' }, () => {});
   await open();
   await expect.element(field).toHaveValue('@an');
@@ -217,7 +217,7 @@ test.each([
   expect(handlers.send).toHaveBeenCalledExactlyOnceWith('Half a thought', undefined);
 });
 
-test('what was written waits in its conversation, and an edit at its message', async () => {
+test('unsent text is kept in its conversation, and an unfinished edit at its message', async () => {
   const { conversation, view } = await open();
   await field.fill('For Ann');
   await act('An answer', 'edit');
@@ -238,7 +238,7 @@ test('what was written waits in its conversation, and an edit at its message', a
   await expect.element(field).toHaveValue('A better answer');
 });
 
-test('what comes back from a failed send does not get between the words of who is writing', async () => {
+test('a text that returns from a failed send does not interrupt the one being typed', async () => {
   await open();
   await field.fill('On my way');
   drafts.handBack('me|dm:ann', { ...NO_DRAFT, text: 'Unsent' }, () => {});
@@ -247,7 +247,7 @@ test('what comes back from a failed send does not get between the words of who i
   await expect.element(field).toHaveValue('On my way now\nUnsent');
 });
 
-test('a half-written reply still answers its message after a look elsewhere, unless that is gone', async () => {
+test('an unfinished reply still belongs to its message when the thread is opened again, unless that is gone', async () => {
   const { conversation, view } = await open();
   const elsewhere = <Thread conversation={conversationWith({ ref: 'dm:bob' })} />;
   await act('A question', 'reply');
@@ -270,7 +270,7 @@ test('a half-written reply still answers its message after a look elsewhere, unl
   expect(handlers.send).toHaveBeenCalledExactlyOnceWith('Half', undefined);
 });
 
-test('a long message is loaded whole to be edited, and its refused edit comes back', async () => {
+test('a long message is loaded completely to be edited, and its rejected edit returns', async () => {
   let answer = (_text: string | null) => {};
   const longText = {
     editRejections: new Map<string, string>(),
@@ -301,7 +301,7 @@ test('a long message is loaded whole to be edited, and its refused edit comes ba
   await expect.element(field).toHaveValue('A draft');
 });
 
-test('an edit that is refused after its thread was closed is told, and comes back', async () => {
+test('an edit that is rejected after its thread was closed is reported, and returns', async () => {
   const longTextWith = (editRejections: ReadonlyMap<string, string>) =>
     ({
       editRejections,
@@ -328,7 +328,7 @@ test('an edit that is refused after its thread was closed is told, and comes bac
   await expect.element(field).toHaveValue('Half an edit');
 });
 
-test('an edit whose message is deleted after its thread was closed is told, and its text is kept', async () => {
+test('if an edited message is deleted after its thread was closed, this is reported and the text is kept', async () => {
   const { conversation, view } = await open();
   await act('An answer', 'edit');
   await field.fill('A better answer');
@@ -340,7 +340,7 @@ test('an edit whose message is deleted after its thread was closed is told, and 
   await expect.element(field).toHaveValue('A better answer');
 });
 
-test('an edit that is stored after its thread was closed is over: the next one goes on from what came since', async () => {
+test('an edit that is stored after its thread was closed is settled: the next one begins with the newest text', async () => {
   const { conversation, view } = await open();
   await act('An answer', 'edit');
   await field.fill('A better answer');
@@ -354,7 +354,7 @@ test('an edit that is stored after its thread was closed is over: the next one g
   await expect.element(field).toHaveValue('The best answer');
 });
 
-test('an edit saved without the server says that it waits, until the server has it', async () => {
+test('an edit saved without a connection says that it waits, until the server has it', async () => {
   const conversation = conversationWith();
   await render(
     <ConnectionWaitContext value={true}>
@@ -366,7 +366,7 @@ test('an edit saved without the server says that it waits, until the server has 
   await sendButton.click();
   const waits = page.getByText('Edited · Waiting for connection…');
   await expect.element(waits).toBeVisible();
-  // The app may end before there is a connection: the next edit takes the place of the first at once.
+  // The next edit replaces the first one at once, since the app may be closed before there is a connection.
   await act('An answer', 'edit');
   await field.fill('The best answer');
   await sendButton.click();
@@ -379,7 +379,7 @@ test('an edit saved without the server says that it waits, until the server has 
   await expect.element(waits).not.toBeInTheDocument();
 });
 
-test('an edit whose answer takes long says that it is being saved', async () => {
+test('an edit whose response takes long says that it is being saved', async () => {
   const conversation = conversationWith();
   await render(<Thread conversation={conversation} />);
   await act('An answer', 'edit');
@@ -393,7 +393,7 @@ test('an edit whose answer takes long says that it is being saved', async () => 
 });
 
 test.each([false, true])(
-  'a second edit without the server is no conflict with the first, thread closed: %s',
+  'a second edit without a connection does not conflict with the first, thread closed: %s',
   async (isClosed) => {
     const conversation = conversationWith();
     const shown = (one: typeof conversation) => (
@@ -408,7 +408,7 @@ test.each([false, true])(
       await sendButton.click();
     }
     if (isClosed) await view.rerender(shown(conversationWith({ ref: 'dm:bob' })));
-    // Only the answer to the first was lost.
+    // The server has stored the first edit; only the response was lost.
     const stored = { ...messages[1]!, body: 'A better answer', editedAt: 5 };
     const clearEditRejection = vi.fn();
     const longText = {
@@ -421,7 +421,7 @@ test.each([false, true])(
   },
 );
 
-test('a secret message is corrected again without waiting for the first correction to arrive', async () => {
+test('a secret message can be edited again before its first edit has arrived', async () => {
   await open({ isSecret: true });
   for (const text of ['A better answer', 'The best answer']) {
     await act('An answer', 'edit');
@@ -433,7 +433,7 @@ test('a secret message is corrected again without waiting for the first correcti
 
 const command = '/remind Buy milk';
 
-/** A bot that reminds people; `answer` says whether the server has taken the last command. */
+/** A bot with the command "remind". `answer` says whether the server has taken the last one. */
 function reminder() {
   let answer = (_isTaken: boolean) => {};
   const remind = {
@@ -451,7 +451,7 @@ function reminder() {
   return { slash, answer: (isTaken: boolean) => answer(isTaken) };
 }
 
-test('a command that the server didn’t take is there again, unlike one that it took', async () => {
+test('a command that the server rejected returns, one that it took does not', async () => {
   const { slash, answer } = reminder();
   const { conversation, view } = await open({ writing: { slash } });
   for (const [isTaken, left] of [
@@ -473,7 +473,7 @@ test('a command that the server didn’t take is there again, unlike one that it
   expect(slash.invoke).toHaveBeenCalledTimes(3);
 });
 
-test('a command that comes back while something else is written waits beside it, and goes out with nothing', async () => {
+test('a command that returns while something else is written is set aside, and not sent with it', async () => {
   const { slash, answer } = reminder();
   const { conversation, view } = await open({ writing: { slash } });
   await field.fill(command);
@@ -522,7 +522,7 @@ test('a text over the limit is not sent and says why', async () => {
   expect(handlers.send).toHaveBeenCalledExactlyOnceWith('12345', undefined);
 });
 
-test('a long message is forwarded and copied whole, or the person is told', async () => {
+test('a long message is forwarded and copied completely, or the person is told that it can’t be', async () => {
   const copied = vi.spyOn(clipboard, 'setText').mockResolvedValue();
   const fetchFull = vi.fn(async (): Promise<string | null> => whole);
   const longText = { editRejections: new Map(), fullText: () => null, fetchFull } as unknown as LongTextApi;
@@ -560,7 +560,7 @@ test('deleting the message being edited gives the draft back', async () => {
   await expect.element(field).toHaveValue('A draft');
 });
 
-test('each paragraph runs in its own direction, which is looked for only where they may differ', async () => {
+test('each paragraph has its own text direction, which is looked for only where they may differ', async () => {
   await open();
   const bidi = () => getComputedStyle(field.element()).unicodeBidi;
   await userEvent.fill(field, 'Hello 👋\nבוקר טוב');

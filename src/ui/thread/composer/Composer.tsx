@@ -31,8 +31,8 @@ import { commandView } from './submitRules';
 import { useComposer } from './useComposer';
 
 /**
- * Where messages are written. What stands in it changes with each keystroke, and only it is drawn again. It stays
- * mounted while nothing may be posted, so that its text is still there afterwards, and draws nothing meanwhile.
+ * Where messages are written. A keystroke draws only this component again. While posting is not allowed, it stays
+ * mounted and draws nothing, so that its text is kept.
  */
 export const Composer = memo(function Composer() {
   const model = useComposer();
@@ -177,7 +177,7 @@ function OpenComposer({ model }: { readonly model: ComposerModel }) {
             testID="composer-send"
             onPress={model.send}
           />
-          {/* A browser tells nobody of a press on a disabled button, and takes the focus from the field. */}
+          {/* Catches presses on the disabled button. They cause no event, but would take the focus from the text field. */}
           {cantPress && <HitArea x={space.xs} y={space.xs} />}
         </View>
       </View>
@@ -205,7 +205,7 @@ function AttachButton({ attaching }: { readonly attaching: Attaching }) {
   );
 }
 
-/** Draws nothing. Follows what becomes of the message being edited and of the edits already saved. */
+/** Draws nothing. Has the open edit and the saved ones checked whenever something changes that may settle them. */
 function EditReview({ model }: { readonly model: ComposerModel }) {
   const editId = useThreadState(({ edit }) => edit?.id);
   const around = useConversationFields(({ history, writing, longText }) => ({
@@ -220,7 +220,7 @@ function EditReview({ model }: { readonly model: ComposerModel }) {
   return null;
 }
 
-/** Tells each time the commands come into view. */
+/** Calls `onOpen` each time the commands come into view. */
 function useCommandsOpened({ mode }: SlashViewState, onOpen: (() => void) | undefined): void {
   const isOpen = mode !== 'none';
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new handler is no new opening
@@ -258,7 +258,7 @@ const LimitLine = ({ budget, cap }: { readonly budget: TextBudget; readonly cap:
   </View>
 );
 
-/** In a low window it leaves some room for what is answered. */
+/** In a low window, this leaves some room for the message being answered. */
 const FIELD_MAX_HEIGHT = 120;
 /** A field higher than this has more than one line. */
 const TALL_FROM = 48;
@@ -277,7 +277,7 @@ const styles = createStyles({
     flex: 1,
     minWidth: 0,
     flexDirection: 'row',
-    // Where the text is as large as it can be set, the last tools make room for it.
+    // With very large letters, the last buttons go to a line of their own.
     flexWrap: 'wrap',
     alignItems: 'flex-end',
     minHeight: TOOL,

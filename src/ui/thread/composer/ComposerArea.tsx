@@ -8,7 +8,7 @@ import { useConversation, useThreadState } from '../threadContext';
 import { Composer } from './Composer';
 import { useComposerLift } from './composerLift';
 
-/** The end of the thread, above the keyboard: who is typing, and the composer or what stands in its place. */
+/** The lower end of a thread: who is typing, and the composer or what replaces it. */
 export const ComposerArea = memo(function ComposerArea({ block }: { readonly block?: ReactNode }) {
   const room = useComposerLift(useThreadState(({ drawer }) => drawer));
   const canPost = useConversation(({ writing }) => writing.canPost);
@@ -25,7 +25,7 @@ export const ComposerArea = memo(function ComposerArea({ block }: { readonly blo
   );
 });
 
-/** Keeps its height while nobody types. */
+/** Keeps its height while nobody is typing, so that nothing moves. */
 function TypingLine() {
   const names = useConversation(({ people }) => people.typingNames);
   return (

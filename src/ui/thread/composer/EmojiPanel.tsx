@@ -7,7 +7,7 @@ import { useSafeInsets } from '../../safeArea';
 import { useThread, useThreadState } from '../threadContext';
 import { useEmojiPanelHeight } from './composerLift';
 
-/** Lies where the keyboard was, so that picking several emoji moves nothing. */
+/** Takes the place of the keyboard, so that nothing moves while several emoji are picked. */
 export const EmojiPanel = memo(function EmojiPanel() {
   const isOpen = useThreadState(({ drawer }) => drawer === 'browse');
   return isOpen && <OpenPanel />;
@@ -17,7 +17,7 @@ function OpenPanel() {
   const { composer } = useThread();
   const { bottom } = useSafeInsets();
   const height = useEmojiPanelHeight();
-  // Tab would come here only through the text field, which closes the panel.
+  // Moves the focus here. With Tab, the person would get here only through the text field, which closes the panel.
   const root = useHeldFocus({ closed: false });
   return (
     <View ref={root} style={[styles.panel, { height, paddingBottom: bottom }]}>
@@ -30,5 +30,5 @@ function OpenPanel() {
   );
 }
 
-// It makes way for the composer long before that does for it.
+// In a low window, the panel shrinks long before the composer does.
 const styles = createStyles({ panel: { flexShrink: 100, minHeight: 0 } });

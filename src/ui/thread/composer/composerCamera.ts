@@ -1,4 +1,4 @@
-// The camera over a thread's composer, and where what it takes goes.
+// Opens the camera over a thread, and sends its photos and videos or adds them to the message being written.
 
 import type { Picked } from '../../../media/send/picks';
 import { patch } from '../../../state/store';
@@ -31,8 +31,8 @@ export class ComposerCamera {
   close = (): void => patch(this.thread.state, { camera: null });
 
   /**
-   * A picture taken for its own sake goes out at once, with a caption of its own; any other joins the message that is
-   * being written.
+   * Sends the photo or video as a message of its own. It joins the message being written instead if that is a reply or
+   * has attachments, or if the caption can't be sent as it is.
    */
   send = (capture: Picked, caption: string): void => {
     const { attachments, thread } = this;
@@ -48,12 +48,12 @@ export class ComposerCamera {
       return;
     }
     this.close();
-    // The field no longer holds what the camera took over, whatever becomes of the picture.
+    // The camera had taken over the field's text as its caption, so it leaves the field.
     this.field.compose((now) => swapText(now, text, ''));
     thread.list.current?.scrollToNewest();
   };
 
-  /** Puts it into the message that is being written. */
+  /** Adds the photo or video to the message being written. */
   keep = (capture: Picked, caption: string): void => {
     const { camera } = this.thread.state.get();
     if (!camera) return;

@@ -1,4 +1,4 @@
-// Edits in a thread's composer, from the first word until the server has them.
+// Edits of sent messages in a thread's composer, from the first word until the server has stored them.
 
 import { announce } from '../../../platform/announce';
 import type { Clock } from '../../../platform/clock';
@@ -24,7 +24,7 @@ import {
 } from './editRules';
 
 export class ComposerEdits implements EditsPort {
-  /** The app has been without the server for a while. */
+  /** There has been no connection for a while. */
   private isOffline = false;
 
   constructor(
@@ -54,7 +54,7 @@ export class ComposerEdits implements EditsPort {
   discard = (messageId: string): void =>
     this.field.compose((now) => ({ ...now, sent: withoutKey(now.sent, messageId) }));
 
-  /** To be called when messages or rejections have come. */
+  /** Called when messages or rejections have arrived. */
   review = (): void => {
     const { conversation } = this.thread;
     const { longText, writing } = conversation;
@@ -72,13 +72,13 @@ export class ComposerEdits implements EditsPort {
     for (const messageId of sends) this.send(messageId);
   };
 
-  /** An edit that waits without a connection is for the outbox to keep: the app may end before there is one. */
+  /** Without a connection, waiting edits go to the outbox as well, which keeps them if the app is closed. */
   followLine = (isOffline: boolean): void => {
     this.isOffline = isOffline;
     if (isOffline) this.sendWaiting(false);
   };
 
-  /** Sends the edits that wait for another: after this, nobody might be there to do it. */
+  /** Sends edits that still wait for an earlier one, because the thread or the app may be closed next. */
   sendWaiting = (anyVersion = true): void => {
     for (const [messageId, saved] of this.thread.state.get().sentEdits) {
       const next = overtakingEdit(saved);
@@ -97,7 +97,8 @@ export class ComposerEdits implements EditsPort {
     this.field.compose(saveEdit);
     patch(this.field.store, { echo: { text, base: edit.prevDraft, at: this.clock.now() } });
     if (!state.get().sentEdits.get(edit.id)?.next) this.send(edit.id);
-    // The first has not gone out, and gives way. Those of a secret message are numbered, so that none needs to wait.
+    // The earlier edit has not been sent and is replaced. Edits of secret messages are numbered, so they needn't wait
+    // for one another.
     else if (this.isOffline || conversation.isSecret) this.sendWaiting(false);
   }
 

@@ -1,4 +1,4 @@
-// What stands in a composer's field, and the only ways to change it.
+// The text in a composer's field, and the only ways to change it.
 
 import type { TextInput } from 'react-native';
 import { type Clock, systemClock } from '../../../platform/clock';
@@ -13,14 +13,14 @@ import { TypingFlag } from './typingFlag';
 
 export interface ComposerState extends ComposerText {
   readonly picked: readonly Mention[];
-  /** The key of the suggested person whom the arrow keys have reached. */
+  /** The key of the suggested person whom the arrow keys have chosen. */
   readonly marked: string | null;
-  /** Where the composer itself has put the caret, for the field to follow. */
+  /** The selection that the composer itself has set, for the field to take over. */
   readonly forced: TextSpan | null;
   readonly echo: SentEcho | null;
-  /** The command in the text was to be sent and couldn't. */
+  /** The person has tried to send the command in the text, but its options didn't allow it. */
   readonly tried: boolean;
-  /** What stands beside the text, for the person to take up again. */
+  /** Texts that were set aside, for the person to put back. */
   readonly aside: readonly AsideText[];
 }
 
@@ -39,7 +39,7 @@ export class ComposerField {
     tried: false,
     aside: [],
   });
-  /** While it is drawn. */
+  /** The text field; null while it isn't mounted. */
   readonly input: { current: TextInput | null } = { current: null };
   private readonly typing: TypingFlag;
 
@@ -50,7 +50,7 @@ export class ComposerField {
     this.typing = new TypingFlag((isTyping) => thread.conversation.writing.sendTyping(isTyping), clock);
   }
 
-  /** The field reports its new text. */
+  /** Called by the field with its new text. */
   type = (reported: string): void => {
     const { echo, ...before } = this.store.get();
     const stripped = stripSentEcho(echo, reported, this.clock.now());
@@ -58,23 +58,23 @@ export class ComposerField {
     this.noteTyping();
   };
 
-  /** The field reports where its caret is. */
+  /** Called by the field with its new selection. */
   select = ({ start, end }: TextSpan): void => {
     const { selection, forced } = this.store.get();
     const hasMoved = selection.start !== start || selection.end !== end;
     if (hasMoved) patch(this.store, { selection: { start, end }, forced: null, marked: null });
-    // The field only confirms where the composer has put the caret.
+    // The field only confirms the selection that the composer has set.
     else if (forced) patch(this.store, { forced: null });
   };
 
   stopTyping = (): void => this.typing.stop();
 
-  /** After the sheet that led here, which gives the focus back as it closes. */
+  /** Waits until the sheet that led here has closed, since that gives the focus back first. */
   focus(): void {
     this.clock.setTimer(0, () => this.input.current?.focus());
   }
 
-  /** The field still waits for the text to edit. */
+  /** The text to be edited is still loading. */
   isLocked(): boolean {
     return this.thread.state.get().edit?.loading === true;
   }
@@ -84,18 +84,21 @@ export class ComposerField {
     patch(this.store, { text, selection, tried: false, marked: null, ...command, ...rest });
   }
 
-  /** Every text that the person did not type themselves comes through here, so that no late keystroke undoes it. */
+  /**
+   * Replaces the text. Everything that the person didn't type themselves goes through here, so that no late keystroke
+   * undoes it.
+   */
   set(text: string, selection = at(text.length), rest: Partial<ComposerState> = {}): void {
     this.put(text, selection, { forced: selection, echo: null, ...rest });
   }
 
-  /** For what the person chose to be written. */
+  /** Like `set`, for text that the person inserted: the others see that they are typing. */
   write(text: string, selection: TextSpan, rest?: Partial<ComposerState>): void {
     this.set(text, selection, rest);
     this.noteTyping();
   }
 
-  /** The text together with the edits, open and sent ones. */
+  /** The text, together with the open edit and the saved ones. */
   composing(): Composing {
     const { text, picked } = this.store.get();
     const { edit, sentEdits: sent } = this.thread.state.get();
@@ -110,7 +113,7 @@ export class ComposerField {
     if (next.edit !== now.edit) patch(state, { edit: next.edit });
     if (next.sent !== now.sent) patch(state, { sentEdits: next.sent });
     const rest = { picked: next.picked };
-    // What joins a text stands behind it, and whoever is writing goes on where they were.
+    // A returned text is added at the end, and the person goes on typing where they were.
     const isJoined = now.text !== '' && next.edit === now.edit && next.text.startsWith(`${now.text}\n`);
     const selection = isJoined ? this.store.get().selection : undefined;
     if (next.text !== now.text) this.set(next.text, selection, rest);

@@ -10,7 +10,7 @@ const EMOJI_PANEL_HEIGHT = 300;
 const RESERVE_HOLD_MS = 700;
 const RESERVE_EASE_MS = 200;
 
-/** The height of the emoji panel. A phone that lies on its side has no room for it and the composer too. */
+/** The height of the emoji panel. On a phone on its side, the panel leaves half of the window to the composer. */
 export function useEmojiPanelHeight(): number {
   const { height } = useWindowDimensions();
   const { bottom } = useSafeInsets();
@@ -18,9 +18,9 @@ export function useEmojiPanelHeight(): number {
 }
 
 /**
- * The room below the composer, as an animated value that moves without a new draw: the keyboard's, or the edge
- * of the screen. While the emoji search waits for its keyboard, the room of the panel that has just closed, so
- * that the composer doesn't drop and jump back.
+ * The room below the composer, as an animated value that moves without a new draw: the height of the keyboard, or the
+ * inset at the edge of the screen. While the emoji search waits for its keyboard, it is the height of the panel that
+ * has just closed, so that the composer doesn't drop and jump back.
  */
 export function useComposerLift(drawer: EmojiDrawerState): Animated.Value {
   const { bottom } = useSafeInsets();
@@ -28,14 +28,14 @@ export function useComposerLift(drawer: EmojiDrawerState): Animated.Value {
   const [room] = useState(() => new Animated.Value(bottom));
   const [reserve] = useState(() => new Animated.Value(0));
   const flush = composerSitsFlush(drawer);
-  // Of the window as it is before the keyboard takes its part.
+  // The height in the window before the keyboard takes its part.
   const panelHeight = useLatest(useEmojiPanelHeight());
 
   useLayoutEffect(() => {
     const now = { keyboard: 0, reserve: 0 };
     const place = () => room.setValue(flush ? 0 : Math.max(bottom, now.keyboard, now.reserve));
     const follow = (value: Animated.Value, name: keyof typeof now) => {
-      // The only way to ask a value where it stands.
+      // `stopAnimation` is the only way to read the current value.
       value.stopAnimation((at) => {
         now[name] = at;
       });
@@ -53,7 +53,7 @@ export function useComposerLift(drawer: EmojiDrawerState): Animated.Value {
     };
   }, [flush, bottom, keyboard, reserve, room]);
 
-  // After the one that follows it, which ends any animation as it begins.
+  // Has to come after the effect above, whose `stopAnimation` would end this animation.
   useLayoutEffect(() => {
     if (drawer !== 'search') return;
     reserve.setValue(panelHeight.current);

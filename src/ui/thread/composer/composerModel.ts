@@ -1,4 +1,4 @@
-// What stands in a thread's composer, and all that can be done with it. One lives as long as its thread is open.
+// What a thread's composer contains, and all actions on it. One instance lives as long as its thread is open.
 
 import { type Clock, systemClock } from '../../../platform/clock';
 import { READ_FIRST_MS } from '../../../platform/presses';
@@ -57,8 +57,6 @@ export class ComposerModel implements ComposerPort {
 
   focused = (): void => patch(this.thread.state, { drawer: 'off' });
 
-  // Mentions, commands, markup and emoji.
-
   pickMention = ({ userId, name, kind }: MentionCandidate): void => {
     const { text, selection, picked } = this.field.store.get();
     const query = detectMentionQuery(text, selection.end);
@@ -69,7 +67,7 @@ export class ComposerModel implements ComposerPort {
     });
   };
 
-  /** Goes on to the next of those who are suggested, or back; false when there are none. */
+  /** Chooses the next or the previous suggested person. Returns false if there is none. */
   markMention = (matches: readonly MentionCandidate[], step: 1 | -1): boolean => {
     if (matches.length === 0) return false;
     const { marked } = this.field.store.get();
@@ -98,7 +96,7 @@ export class ComposerModel implements ComposerPort {
 
   dismissSuggestions = (): void => patch(this.field.store, { dismissedAt: this.field.store.get().text });
 
-  /** Takes the first of what the bars offer for the text before the caret; false when there is nothing. */
+  /** Accepts the first suggestion for the text before the caret. Returns false if there is none. */
   complete = ([mention]: readonly MentionCandidate[], view: SlashViewState): boolean => {
     const choice = view.mode === 'args' ? view.choices[0] : undefined;
     if (mention) this.pickMention(mention);
@@ -120,8 +118,6 @@ export class ComposerModel implements ComposerPort {
     this.field.write(next.text, at(next.caret));
     bumpEmojiRecent(emoji);
   };
-
-  // The panels around the field.
 
   toggleEmoji = (): void => {
     const { state } = this.thread;
@@ -153,7 +149,10 @@ export class ComposerModel implements ComposerPort {
     patch(state, drawer === 'off' ? { formatOpen: false } : { drawer: emojiDrawerBack(drawer) });
   };
 
-  /** Lets go of the marked person, what is suggested, the edit or the reply; false when there is none of them. */
+  /**
+   * Undoes one thing: the chosen person, the suggestions, the edit or the reply. Returns false if there is none of
+   * them.
+   */
   stepBack = (matches: readonly MentionCandidate[], { mode }: SlashViewState): boolean => {
     const { edit, replyTarget, formatOpen } = this.thread.state.get();
     if (formatOpen) return false;
@@ -165,8 +164,6 @@ export class ComposerModel implements ComposerPort {
     return true;
   };
 
-  // Replies.
-
   startReply = ({ id, ts, fromUserId, fromKind, body }: ThreadMessage): void => {
     this.edits.leave();
     patch(this.thread.state, { replyTarget: { id, ts, fromUserId, fromKind, body } });
@@ -174,8 +171,6 @@ export class ComposerModel implements ComposerPort {
   };
 
   cancelReply = (): void => patch(this.thread.state, { replyTarget: null });
-
-  // Sending.
 
   send = (): void => {
     const { state, conversation } = this.thread;
@@ -209,7 +204,7 @@ export class ComposerModel implements ComposerPort {
     }
   };
 
-  /** Lets it change places with what is being written. */
+  /** Puts a text that was set aside back into the field, and sets the current one aside. */
   takeUp = (one: AsideText): void => {
     this.swapIn(one);
     this.field.focus();
@@ -218,9 +213,7 @@ export class ComposerModel implements ComposerPort {
   letGo = (one: AsideText): void =>
     patch(this.field.store, { aside: this.field.store.get().aside.filter((other) => other !== one) });
 
-  // What outlives the thread.
-
-  /** Takes a stored draft, or what a send could not deliver. */
+  /** Takes a stored draft, or what could not be sent. */
   receive = (draft: MediaDraft): HandedBack => {
     this.field.compose((now) => takeBack(now, draft));
     if (draft.aside) this.receiveAside(draft.aside);
@@ -232,7 +225,7 @@ export class ComposerModel implements ComposerPort {
     if (replyTarget && isFree && !isGoneFromWindow(replyTarget, conversation.history)) {
       patch(state, { replyTarget });
     }
-    // It shows once the edit is over.
+    // During an edit, what returned shows only once the edit is over.
     return now.edit ? 'draft' : 'composer';
   };
 
@@ -246,7 +239,7 @@ export class ComposerModel implements ComposerPort {
     return { ...kept, replyTarget, edits, aside, retention, uploadError: null, uploadRefusal: null };
   }
 
-  /** The earlier draft has taken the place of a saved edit: whoever pressed twice has not read it. */
+  /** A saved edit has just been replaced by the earlier draft. A second press must not send that unread. */
   private isJustBack(): boolean {
     const { text, echo } = this.field.store.get();
     return echo !== null && text === echo.base && this.clock.now() - echo.at < READ_FIRST_MS;
@@ -266,7 +259,6 @@ export class ComposerModel implements ComposerPort {
     this.field.set(one.text, undefined, { picked: one.picked, aside: left });
   }
 
-  /** Begins anew after the text was sent. */
   private clear(): void {
     const { text } = this.field.store.get();
     this.attachments.dismissDropped();
@@ -286,7 +278,7 @@ export class ComposerModel implements ComposerPort {
     }
   }
 
-  /** It was written for a bot alone. */
+  /** Asks before posting a command whose bot has left: it was meant for the bot alone. */
   private askToPost(command: string, as: 'text' | 'media'): void {
     const { text } = this.field.store.get();
     showAlert(

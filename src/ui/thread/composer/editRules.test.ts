@@ -41,11 +41,11 @@ test.each<[string, string, Partial<ThreadMessage>, boolean]>([
   ['the edit of somebody else', 'new', { editedAt: 5, body: 'theirs' }, false],
   ['a longer text with the same beginning', long, { editedAt: 5, body: 'long', fullLen: 9999 }, false],
   ['the text before the edit', 'new', { body: 'new' }, false],
-])('an edit counts as stored or not when the message carries %s', (_, text, message, isStored) => {
+])('whether an edit counts as stored when the message has %s', (_, text, message, isStored) => {
   expect(reviewEdits(saved(text), around(message)).now.sent.has('2')).toBe(!isStored);
 });
 
-test('a refused edit comes back into an empty composer, though the edit that overtook it was seen first', () => {
+test('a rejected edit returns to an empty composer, even if the edit from elsewhere arrived before the rejection', () => {
   const theirs = { editedAt: 5, body: 'theirs' };
   const overtaken = reviewEdits(saved('mine'), around(theirs)).now;
   const { now, says, heard } = reviewEdits(overtaken, around(theirs, [['2', 'stale']]));
@@ -61,7 +61,7 @@ test.each<[string, Composing, object]>([
   ['writing', { ...saved('mine'), text: 'Half a sent' }, {}],
   ['editing another message', beginEdit(saved('mine'), messageOf('3'), { text: 'other' }), {}],
   ['about to reply', saved('mine'), { isFree: false }],
-])('a refused edit leaves alone who is %s, and is taken up again at its message', (_, busy, more) => {
+])('a rejected edit does not disturb a person who is %s, and waits at its message', (_, busy, more) => {
   const refused = reviewEdits(busy, { ...around({}, [['2', 'throttled']]), ...more });
   expect(refused.says).toEqual(['An edit couldn’t be saved. It waits at its message.']);
   expect([refused.now.text, refused.now.edit]).toEqual([busy.text, busy.edit]);
@@ -73,29 +73,29 @@ test.each<[string, Composing, object]>([
   });
 });
 
-test('a message can be edited again before its edit is stored, without a conflict with oneself', () => {
+test('a message can be edited again before its first edit is stored, without a conflict between the two', () => {
   const again = beginEdit(saved('first'), messageOf('2'), { text: 'body 2' });
   expect(again.text).toBe('first');
   const stored = { editedAt: 5, body: 'first' };
-  // Saved before the first one is stored: it waits for that.
+  // Saved before the first edit is stored, the second one waits for that.
   const waits = saveEdit({ ...again, text: 'second' });
   const sent = reviewEdits(waits, around(stored));
   expect([sent.sends, sent.now.sent.get('2')]).toMatchObject([['2'], { text: 'second', base: 5 }]);
-  // Saved after it.
+  // Saved after the first edit is stored.
   const goesOn = reviewEdits(again, around(stored)).now;
   expect(saveEdit({ ...goesOn, text: 'second' }).sent.get('2')).toMatchObject({ text: 'second', base: 5 });
-  // The first one was refused, and the text of the second comes back.
+  // The first edit is rejected, and the text of the second returns.
   expect(reviewEdits(waits, around({ editedAt: 7 }, [['2', 'stale']])).now).toMatchObject({
     text: 'second',
     edit: { base: 7 },
   });
 });
 
-test('an edit that took the place of another is no conflict with it, should only the answer to that have been lost', () => {
+test('an edit that replaced an unanswered one does not conflict with it if only the response was lost', () => {
   const waits = saveEdit({ ...beginEdit(saved('first '), messageOf('2'), null), text: 'second' });
   const overtaking = { ...waits, sent: new Map([['2', overtakingEdit(waits.sent.get('2')!)!]]) };
   const stale: [string, string][] = [['2', 'stale']];
-  // The refusal comes before the messages of the new connection.
+  // The rejection arrives before the messages of the new connection.
   expect(reviewEdits(overtaking, around({}, stale))).toMatchObject({ now: overtaking, heard: [], sends: [] });
   const again = reviewEdits(overtaking, around({ editedAt: 5, body: 'first' }, stale));
   expect(again).toMatchObject({ heard: ['2'], sends: ['2'], says: [] });
@@ -104,14 +104,14 @@ test('an edit that took the place of another is no conflict with it, should only
   expect(elsewhere).toMatchObject({ sends: [], now: { text: 'second', edit: { base: 5 } } });
 });
 
-test('an edit that was refused because the server had it already is no failure', () => {
+test('an edit that was rejected because the server had it already is no failure', () => {
   const busy = { ...saved('mine'), text: 'Half a sent' };
   const refused = reviewEdits(busy, around({}, [['2', 'stale']])).now;
   expect(refused.sent.size).toBe(1);
   expect(reviewEdits(refused, around({ editedAt: 5, body: 'mine' })).now.sent.size).toBe(0);
 });
 
-test('an edit that the app ended over is still awaited, and one that waited for it is not taken for sent', () => {
+test('after the app was closed, a sent edit still awaits its response, and one that waited for it does not count as sent', () => {
   const first = saved('first');
   const second = saveEdit({ ...beginEdit(first, messageOf('2'), { text: '' }), text: 'second' });
   expect([first, second].map((now) => unsavedEdits(now).map(({ text, reason }) => [text, reason]))).toEqual([
@@ -120,7 +120,7 @@ test('an edit that the app ended over is still awaited, and one that waited for 
   ]);
 });
 
-test('an edit whose message is deleted can’t be saved, says so once, and leaves its text to the composer', () => {
+test('an edit whose message is deleted can’t be saved, says so once, and leaves its text in the composer', () => {
   const editing = beginEdit({ ...empty, text: 'draft' }, messageOf('2'), { text: 'mine' });
   const { now, says } = reviewEdits(editing, around(null));
   expect(leaveEdit(now).text).toBe('draft');
@@ -130,7 +130,7 @@ test('an edit whose message is deleted can’t be saved, says so once, and leave
   expect(reviewEdits(now, around({})).now.edit?.gone).toBe(false);
 });
 
-test('a saved edit whose message is deleted first leaves its text to the composer, once', () => {
+test('a saved edit whose message is deleted before it is stored returns its text to the composer, once', () => {
   const waits = { ...saved('mine'), text: 'draft' };
   const { now, says } = reviewEdits(waits, around(null));
   expect([now.text, now.sent.size, says.length]).toEqual(['draft\nmine', 0, 1]);
@@ -141,7 +141,7 @@ test('a saved edit whose message is deleted first leaves its text to the compose
   expect(leaveEdit(stopped).text).toBe('draft\nmine');
 });
 
-test('the draft from before the first of several edits comes back, with what was returned meanwhile', () => {
+test('after several edits, the draft from before the first one returns, with what came back meanwhile', () => {
   const first = beginEdit({ ...empty, text: 'draft' }, messageOf('1'), { text: 'one' });
   const second = beginEdit(first, messageOf('2', { editedAt: 4 }), null);
   expect(second).toMatchObject({ text: '', edit: { loading: true, base: 4 } });
@@ -151,7 +151,7 @@ test('the draft from before the first of several edits comes back, with what was
   expect(endEdit(takeBack(loaded, { text: 'caption', picked: [] })).text).toBe('draft\ncaption');
 });
 
-test('what was written in an edit waits at its message when something else begins, also in another window', () => {
+test('an unfinished edit waits at its message when something else begins, also after the draft was stored', () => {
   const begun = beginEdit({ ...empty, text: 'draft' }, messageOf('2'), { text: 'body 2' });
   expect(leaveEdit(begun)).toMatchObject({ text: 'draft', edit: null, sent: new Map() });
   const other = beginEdit({ ...begun, text: 'half' }, messageOf('3'), { text: 'body 3' });
@@ -162,6 +162,6 @@ test('what was written in an edit waits at its message when something else begin
   expect([reopened.text, reopened.edit]).toEqual(['', null]);
   const again = beginEdit(reopened, messageOf('2'), { text: 'body 2' });
   expect([again.text, again.sent.size]).toEqual(['half', 0]);
-  // Still saved nowhere, though nothing was added.
+  // The text is still stored nowhere, though nothing was added to it.
   expect(unsavedEdits(leaveEdit(again))).toEqual(edits);
 });

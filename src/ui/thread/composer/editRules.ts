@@ -1,4 +1,4 @@
-// What editing a sent message does to the composer, until the server has stored the edit or refused it.
+// Rules for editing a sent message in the composer, until the server has stored the edit or rejected it.
 
 import { type ComposerDraft, joinCaption, joinPicks, type UnsavedEdit } from '../../../state/stores/drafts';
 import type { Mention } from '../../../vocabulary/chat/messages';
@@ -8,18 +8,21 @@ import type { Conversation, ThreadMessage } from '../conversation';
 import { isGoneFromWindow, type LoadedWindow } from '../list/loadedWindow';
 import { survivingMentions } from './mentionPicks';
 
-/** An own message being edited in the composer. */
+/** One of the person's own messages, while it is edited in the composer. */
 export interface EditState {
   readonly id: string;
   readonly ts: number;
-  /** What stood in the composer before; comes back when the edit ends. */
+  /** The composer's text before the edit, which returns when the edit ends. */
   readonly prevDraft: string;
   readonly prevPicked: readonly Mention[];
-  /** The text that it began with, where the server has that or will: who stops there loses nothing. */
+  /**
+   * The text with which the edit began, if the server has it or is about to get it. An edit that still has this text
+   * can be dropped without loss.
+   */
   readonly savedText?: string;
-  /** The version that the edit rests on; 0 for a message never edited. */
+  /** The version of the message that is being edited; 0 if it was never edited before. */
   readonly base: number;
-  /** The full text is still being fetched. */
+  /** The full text is still loading. */
   readonly loading?: boolean;
   readonly failed?: boolean;
   /** The message was deleted meanwhile. */
@@ -29,18 +32,24 @@ export interface EditState {
 
 type EditedText = Pick<Composing, 'text' | 'picked'>;
 
-/** A saved edit of which the server has said nothing yet, or that it refused. */
+/** A saved edit to which the server has not responded yet, or that it has rejected. */
 export interface SentEdit extends EditedText {
   readonly ts: number;
   readonly base: number;
   /**
-   * What was saved over it since. It goes out once this one is stored, as the two would be in conflict before; without a
-   * connection it takes the place of this one at once.
+   * A later edit of the same message. It is sent once this one is stored, as the two would conflict before; without a
+   * connection it replaces this one at once.
    */
   readonly next?: EditedText;
-  /** Texts that gave way to it unanswered: the server may have stored one of them, and only the answer was lost. */
+  /**
+   * The texts of unanswered edits that this one has replaced. The server may have stored one of them, if only its
+   * response was lost.
+   */
   readonly over?: readonly string[];
-  /** Why it was refused, or that it was left. It waits at its message until the person takes it up again. */
+  /**
+   * Why the edit was rejected, or "left" if the person began something else. It waits at its message until they go on
+   * with it.
+   */
   readonly reason?: string;
 }
 
@@ -48,11 +57,11 @@ export interface Composing {
   readonly text: string;
   readonly picked: readonly Mention[];
   readonly edit: EditState | null;
-  /** By message, in the order of saving. */
+  /** Saved edits by message id, in the order of saving. */
   readonly sent: ReadonlyMap<string, SentEdit>;
 }
 
-/** A message's whole text, and the version that it belongs to where that is known. */
+/** The whole text of a message, with its version where that is known. */
 export interface FullText {
   readonly text: string;
   readonly base?: number | null;
@@ -61,8 +70,8 @@ export interface FullText {
 export const LOAD_FAILED = 'Couldn’t load the full message — cancel and try again';
 
 /**
- * Without its full text the edit waits for it. An edit that the server hasn't stored is what the person last made of
- * the message, and so goes on from there.
+ * Begins an edit. If the full text is missing, the edit waits for it. If an earlier edit of the message is not stored
+ * yet, the new one goes on from its text.
  */
 export function beginEdit(before: Composing, message: ThreadMessage, full: FullText | null): Composing {
   const { id, ts, editedAt = 0, mentions = [] } = message;
@@ -85,7 +94,7 @@ export function beginEdit(before: Composing, message: ThreadMessage, full: FullT
   return { text, picked, edit: { ...edit, notice }, sent: withoutKey(now.sent, id) };
 }
 
-/** Takes the full text that an edit waits for; null when it could not be had. */
+/** Adds the full text for which an edit waits; null if it could not be loaded. */
 export function takeFullText(now: Composing, messageId: string, full: FullText | null): Composing {
   const { edit } = now;
   if (edit?.id !== messageId || !edit.loading) return now;
@@ -100,7 +109,7 @@ const withReturned = (edit: EditState, { text, picked }: EditedText): EditState 
   prevPicked: joinPicks(edit.prevPicked, picked),
 });
 
-/** Puts back what stood in the composer before the edit. */
+/** Ends the edit, and brings back what was in the composer before. */
 export function endEdit(now: Composing): Composing {
   const { edit } = now;
   return edit ? { ...now, text: edit.prevDraft, picked: edit.prevPicked, edit: null } : now;
@@ -109,13 +118,13 @@ export function endEdit(now: Composing): Composing {
 export const canSaveEdit = ({ gone, loading, failed }: EditState, text: string): boolean =>
   !gone && !loading && !failed && text.trim() !== '';
 
-/** No message can keep what was written for one that was deleted: it joins what stood there before. */
+/** If the edited message was deleted, no message can keep the new text, so it is added to the earlier draft. */
 export function keepOrphan(now: Composing): Composing {
   const { edit, text, picked } = now;
   return edit?.gone && text !== edit.savedText ? { ...now, edit: withReturned(edit, { text, picked }) } : now;
 }
 
-/** Ends the edit because something else begins. What was written in it waits at its message. */
+/** Ends the edit because something else begins. If its text was changed, it waits at the message. */
 export function leaveEdit(now: Composing): Composing {
   const { edit, text, picked, sent } = now;
   if (!edit || !canSaveEdit(edit, text) || text === edit.savedText) return endEdit(keepOrphan(now));
@@ -123,16 +132,19 @@ export function leaveEdit(now: Composing): Composing {
   return endEdit({ ...now, sent: withKey(sent, id, { text, picked, ts, base, reason: 'left' }) });
 }
 
-/** The edits that the server isn't known to have, for when the thread is opened again. */
+/** The edits that the server may not have stored, for when the thread is opened again. */
 export const unsavedEdits = ({ sent }: Composing): readonly UnsavedEdit[] =>
   Array.from(sent, ([messageId, { next, ...edit }]) => ({
     messageId,
     ...edit,
-    // Nobody sends it any more once the first one is stored.
+    // A waiting edit is no longer sent once the first one is stored, so it counts as left.
     ...(next && { ...next, reason: 'left' }),
   }));
 
-/** Ends the edit and remembers it, should the server refuse it. It can be sent unless it has to wait for another. */
+/**
+ * Ends the edit, and keeps it until the server has responded. If an earlier edit of the message is still unanswered,
+ * this one waits for it.
+ */
 export function saveEdit(now: Composing): Composing {
   const { edit, text, picked, sent } = now;
   if (!edit) return now;
@@ -142,17 +154,20 @@ export function saveEdit(now: Composing): Composing {
   return endEdit({ ...now, sent: withKey(sent, id, saved) });
 }
 
-/** The edit that waited for this one takes its place. */
+/** The waiting edit, as the one to send now; null if none is waiting. */
 export const nextEdit = ({ next, ts }: SentEdit, base: number): SentEdit | null =>
   next ? { ...next, ts, base } : null;
 
-/** It does so before the server has answered this one. */
+/** The same before the server has responded to the current edit, whose text goes into `over`. */
 export const overtakingEdit = (saved: SentEdit): SentEdit | null => {
   const next = nextEdit(saved, saved.base);
   return next && { ...next, over: [...(saved.over ?? []), saved.text] };
 };
 
-/** Without a version the server takes it over any other; else it refuses it if the message was edited elsewhere since. */
+/**
+ * With `base`, the server rejects the edit if the message was edited elsewhere since that version. Without it, the edit
+ * replaces any other.
+ */
 export function sendEdit(
   { actions, writing }: Pick<Conversation, 'actions' | 'writing'>,
   messageId: string,
@@ -164,7 +179,7 @@ export function sendEdit(
   actions.edit?.(messageId, body, mentions, base);
 }
 
-/** Takes a stored draft, or what a send could not deliver; during an edit it waits with the earlier draft. */
+/** Adds a stored draft, or a text that could not be sent. During an edit, it joins the earlier draft. */
 export function takeBack(
   before: Composing,
   { text, picked, edits = [] }: EditedText & Pick<ComposerDraft, 'edits'>,
@@ -176,7 +191,7 @@ export function takeBack(
   return { ...now, edit: withReturned(edit, { text, picked }) };
 }
 
-/** Puts a text in the place of one that was taken out of the composer to be gone on with elsewhere. */
+/** Replaces a text that was taken out of the composer to be continued elsewhere, such as in the camera. */
 export function swapText(now: Composing, taken: string, text: string): Composing {
   const swap = (held: string) => (held === taken ? text : joinCaption(held, text));
   const { edit } = now;
@@ -185,7 +200,10 @@ export function swapText(now: Composing, taken: string, text: string): Composing
     : { ...now, text: swap(now.text) };
 }
 
-/** Somebody else's newer edit confirms nothing: the message has to carry the saved text. */
+/**
+ * Whether the server has stored the edit. A newer version alone doesn't prove it, as that may be somebody else's: the
+ * text has to match, too.
+ */
 function isStored({ text, base }: SentEdit, message: ThreadMessage | undefined): boolean {
   if (!message || (message.editedAt ?? 0) <= base) return false;
   const saved = text.trim();
@@ -194,9 +212,9 @@ function isStored({ text, base }: SentEdit, message: ThreadMessage | undefined):
 }
 
 export interface EditSurroundings extends LoadedWindow {
-  /** The reason of each refused edit, by message. */
+  /** Why edits were rejected, by message id. */
   readonly rejections: ReadonlyMap<string, string>;
-  /** The person may post, and is about nothing else that the composer doesn't show in its text. */
+  /** The person may post, and the composer has neither a reply nor attachments. */
   readonly isFree: boolean;
 }
 
@@ -215,17 +233,17 @@ export const surroundingsOf = (
 
 interface EditReview {
   readonly now: Composing;
-  /** For the screen reader. */
+  /** Texts to announce to the person. */
   readonly says: readonly string[];
-  /** The rejections that were taken over. */
+  /** Messages whose rejection has been dealt with. */
   readonly heard: readonly string[];
-  /** The messages of which the waiting edit can be sent now. */
+  /** Messages whose waiting edit can be sent now. */
   readonly sends: readonly string[];
 }
 
 const NAMED_REASONS: ReadonlySet<string> = new Set(['stale', 'too-long', 'throttled']);
 
-/** Looks after the edits when messages or rejections have come. */
+/** Checks the edits after messages or rejections have arrived. */
 export function reviewEdits(now: Composing, around: EditSurroundings): EditReview {
   const { messages, rejections } = around;
   if (!now.edit && now.sent.size === 0) return { now, says: [], heard: [], sends: [] };
@@ -248,7 +266,7 @@ export function reviewEdits(now: Composing, around: EditSurroundings): EditRevie
     const reason = rejections.get(id);
     if (isGone(id, saved.ts)) {
       sent = withoutKey(sent, id);
-      // What is being written now replaces it.
+      // The open edit replaces the saved one.
       if (edit?.id === id) edit = { ...edit, savedText: undefined };
       else orphans.push(saved.next ?? saved);
     } else if (isStored(saved, message)) {
@@ -257,7 +275,7 @@ export function reviewEdits(now: Composing, around: EditSurroundings): EditRevie
       if (next) sends.push(id);
       if (edit?.id === id) edit = { ...edit, base: editedAt };
     } else if (reason === 'stale' && saved.over && message && editedAt <= saved.base) {
-      // The newer version has yet to come, and may be the person's own.
+      // Waits: the version that caused the rejection has not arrived yet, and may be the person's own.
     } else if (reason === 'stale' && saved.over?.some((text) => isStored({ ...saved, text }, message))) {
       heard.push(id);
       sends.push(id);
@@ -267,7 +285,7 @@ export function reviewEdits(now: Composing, around: EditSurroundings): EditRevie
       const { text, picked } = saved.next ?? saved;
       sent = withKey(sent, id, { text, picked, ts: saved.ts, base: saved.base, reason });
       if (edit?.id !== id) continue;
-      // What is being written now replaces it.
+      // The open edit replaces the saved one.
       sent = withoutKey(sent, id);
       const notice = editRejectedNotice(reason, 'send', 'short');
       edit = { ...edit, savedText: undefined, base: editedAt, notice };
@@ -279,7 +297,8 @@ export function reviewEdits(now: Composing, around: EditSurroundings): EditRevie
 
   const refused = heard.filter((id) => sent.get(id)?.reason !== undefined);
   if (refused.length === 0) return { now: reviewed, says, heard, sends };
-  // Whoever is writing goes on: their next words would end up in the old message, before everybody's eyes.
+  // An edit is opened again only if nothing is being written. Otherwise the person's next words would end up in the old
+  // message, for everybody to read.
   const isFree = around.isFree && !edit && reviewed.text.trim() === '';
   const reopened = isFree ? refused.map(find).find((message) => message !== undefined) : undefined;
   if (!reopened) {

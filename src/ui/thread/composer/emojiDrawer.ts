@@ -1,4 +1,4 @@
-/** The emoji below the composer: not there, in place of the keyboard, or found by typing on it. */
+/** The emoji below the composer: closed, shown in place of the keyboard, or searched with it. */
 export type EmojiDrawerState = 'off' | 'browse' | 'search';
 
 export const emojiDrawerBack = (state: EmojiDrawerState): EmojiDrawerState =>

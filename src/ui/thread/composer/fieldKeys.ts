@@ -7,7 +7,7 @@ interface KeyPress {
   preventDefault(): void;
 }
 
-/** What a key does to the composer; false leaves the press to the field. */
+/** What each key does in the composer. A function that returns false leaves the key to the text field. */
 interface FieldKeys {
   readonly Enter: () => boolean;
   readonly Escape: () => boolean;
@@ -16,7 +16,7 @@ interface FieldKeys {
   readonly ArrowDown: () => boolean;
 }
 
-// The keys on glass have no Shift+Enter, so there Enter begins a new line and the button sends.
+// On-screen keyboards have no Shift+Enter, so there Enter begins a new line, and only the button sends.
 export const fieldKeys = (keys: FieldKeys): object =>
   hasKeyboard
     ? {

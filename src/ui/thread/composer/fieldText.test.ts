@@ -6,7 +6,7 @@ test('an emoji takes the place of the selection, wherever its ends lie', () => {
   expect(insertAtCaret('ab', { start: 9, end: -2 }, 'x')).toEqual({ text: 'x', caret: 1 });
 });
 
-test('a keyboard that still holds the sent text adds only what is new', () => {
+test('if the keyboard still has the sent text, only what is new is added', () => {
   const echo = { text: 'hello', base: 'draft ', at: 1000 };
   expect(stripSentEcho(echo, 'hellox', 1600)).toEqual({ text: 'draft x', echo });
   for (const [text, now] of [

@@ -1,4 +1,4 @@
-// The text of the composer's field and the caret in it, as the field and its keyboard change them.
+// How typing and the composer's actions change the text of the field and its caret.
 
 export interface TextSpan {
   readonly start: number;
@@ -6,15 +6,14 @@ export interface TextSpan {
   readonly end: number;
 }
 
-/** A text and where its caret stands. */
 export interface CaretText {
   readonly text: string;
   readonly caret: number;
 }
 
 /**
- * Where the caret is after the field's text has changed. The field reports it a moment later, and until then
- * the bars would go by the old place.
+ * Where the caret is after the text of the field has changed. The field reports its selection only a moment later, and
+ * the bars must not go by the old one until then.
  */
 export function caretAfter(
   before: { readonly text: string; readonly selection: TextSpan },
@@ -41,9 +40,7 @@ export interface SentEcho {
   readonly at: number;
 }
 
-/**
- * Keyboards may report a keystroke on top of the text that was just sent. Leaves only what is new.
- */
+/** Some keyboards report a keystroke together with the text that was just sent. This leaves only what is new. */
 export function stripSentEcho(
   echo: SentEcho | null,
   text: string,

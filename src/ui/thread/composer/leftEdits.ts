@@ -1,5 +1,5 @@
-// An edit may be refused after its thread was closed. The draft of the conversation keeps what was written; here the
-// person hears of it.
+// Follows saved edits after their thread was closed. If one is rejected, the draft of the conversation keeps its text,
+// and the person is told here.
 
 import { toast } from '../../../platform/toast';
 import { type DraftKey, type DraftStore, textDraft } from '../../../state/stores/drafts';
@@ -8,7 +8,7 @@ import { type Composing, reviewEdits, sendEdit, surroundingsOf } from './editRul
 
 const following = new Map<DraftKey, () => void>();
 
-/** To be called as the thread opens, which looks after its edits itself. */
+/** Called when a thread opens, since it follows its edits itself. */
 export function stopFollowing(key: DraftKey | null): void {
   if (!key) return;
   following.get(key)?.();
@@ -18,14 +18,14 @@ export function stopFollowing(key: DraftKey | null): void {
 const unanswered = (sent: Composing['sent']): Composing['sent'] =>
   new Map([...sent].filter(([, { reason }]) => reason === undefined));
 
-/** Takes the edits that the server has by now out of the draft: whoever edits next begins with what is there. */
+/** Removes edits that are stored by now from the draft, so that the next edit begins with the newest text. */
 function keepOnly(drafts: DraftStore, key: DraftKey, isOpen: (messageId: string) => boolean): void {
   const draft = drafts.peekDraft(key);
   const edits = draft?.edits?.filter(({ messageId }) => isOpen(messageId));
   if (draft && edits?.length !== draft.edits?.length) drafts.stashDraft(key, { ...draft, edits }, () => {});
 }
 
-/** To be called as the thread closes. */
+/** Called when a thread closes. */
 export function followEdits({ draftKey, conversation, state }: Thread): void {
   let sent = unanswered(state.get().sentEdits);
   const { drafts } = conversation;
@@ -40,7 +40,7 @@ export function followEdits({ draftKey, conversation, state }: Thread): void {
     const { text, picked } = now;
     const before = sent;
     keepOnly(drafts, draftKey, (messageId) => now.sent.has(messageId) || !before.has(messageId));
-    // Their messages were deleted.
+    // The texts of edits whose messages were deleted.
     if (text !== '') drafts.handBack(draftKey, textDraft({ text, picked }), () => {});
     sent = unanswered(now.sent);
     for (const messageId of sends) {
@@ -48,7 +48,7 @@ export function followEdits({ draftKey, conversation, state }: Thread): void {
       conversation.longText?.clearEditRejection(messageId);
       sendEdit(conversation, messageId, saved, saved.base);
     }
-    // Without a history the conversation is gone, or the whole account.
+    // Without a history, the conversation or the whole account is gone.
     if (sent.size === 0 || !conversation.history.isLoaded) stopFollowing(draftKey);
     for (const said of says) toast(`${conversation.title}: ${said}`);
   };

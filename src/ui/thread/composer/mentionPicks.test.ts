@@ -43,7 +43,7 @@ test('a message mentions those picked whose name is still in it, each once', () 
   const bot = { userId: '1', name: 'Helper', kind: 'bot' } as const;
   const kept = (text: string, picks: readonly Mention[]) => survivingMentions(text, picks, known);
   expect(kept('@Ann and @Helper', [ann, bot, ann, { userId: '2', name: 'ann' }])).toEqual([bot, ann]);
-  // Somebody was picked by mistake, and their name deleted.
+  // Somebody was picked by mistake, and their name was deleted again.
   const [anna, otherAnn] = [
     { userId: '3', name: 'Anna' },
     { userId: '4', name: 'Ann' },
@@ -52,7 +52,7 @@ test('a message mentions those picked whose name is still in it, each once', () 
   expect(kept('@Ann, hi', [ann, otherAnn])).toEqual([otherAnn]);
   expect(kept('@Ann and @Ann', [ann, otherAnn])).toEqual([ann, otherAnn]);
   expect(kept('Ann', [ann])).toBe(undefined);
-  // Others' names may begin like theirs.
+  // Longer names that begin with a picked one are those of other people.
   expect(kept('@田中さん、明日', [tanaka])).toEqual([tanaka]);
   expect(kept('@田中一郎さん、@Ann Lee', [tanaka, ann])).toBe(undefined);
 });

@@ -1,4 +1,4 @@
-// Finds the person whose name is being typed, and who of those picked is mentioned in the end.
+// Finds the people whose name is being typed, and decides which of those picked are mentioned in the final text.
 import { compareText } from '../../../platform/locale';
 import type { Mention } from '../../../vocabulary/chat/messages';
 import { fold } from '../../../vocabulary/text';
@@ -8,7 +8,7 @@ import type { CaretText, TextSpan } from './fieldText';
 
 interface MentionQuery {
   readonly query: string;
-  /** The place of the "@". */
+  /** Position of the "@". */
   readonly start: number;
 }
 
@@ -33,7 +33,7 @@ export function detectMentionQuery(
 
 type Order<T> = (a: T, b: T) => number;
 
-/** The first ones in that order, without sorting the thousands that a large community has. */
+/** The first items in this order. Doesn't sort them all, as a large community has thousands of members. */
 function firstOf<T>(items: readonly T[], order: Order<T>, limit: number): readonly T[] {
   const kept: T[] = [];
   for (const item of items) {
@@ -65,7 +65,7 @@ export function searchMentions(
   );
 }
 
-/** Tells a person from a bot with the same id. */
+/** A person and a bot may have the same id. */
 export const mentionKey = ({ kind, userId }: Pick<Mention, 'kind' | 'userId'>): string =>
   `${kind === 'bot' ? 'bot' : 'user'}:${userId}`;
 

@@ -1,4 +1,4 @@
-// What the text after a command's name gives its options.
+// Parses the text after a command's name into values for its options.
 import {
   type ArgValue,
   type BotCommand,
@@ -9,10 +9,10 @@ import {
 } from '../../../vocabulary/chat/botCommands';
 import type { TextSpan } from './fieldText';
 
-/** One piece of the text after the name. */
+/** One value in the text after the command's name. */
 interface SlashArgToken extends TextSpan {
   readonly valueStart: number;
-  /** The option that the text names itself, as in "option:value". */
+  /** The option's name, if the text contains it, as in "option:value". */
   readonly key?: string;
   /** The value without its quotes. */
   readonly raw: string;
@@ -26,21 +26,21 @@ export interface SlashSlot {
   readonly error?: string;
 }
 
-/** Places count from the end of the command's name. */
+/** Positions are counted from the end of the command's name. */
 export interface SlashParse {
   /** One for each option, in their order. */
   readonly slots: readonly SlashSlot[];
   /** The option that the caret is in. */
   readonly active: string | null;
   readonly activeSpan: TextSpan | null;
-  /** The active value up to the caret. */
+  /** The value of the active option, up to the caret. */
   readonly activeQuery: string;
   readonly error?: string;
   /** What to invoke the command with; absent while there is an error. */
   readonly args?: readonly CommandArg[];
 }
 
-/** The end of the run of such characters that begins at `from`. */
+/** Where the run of such characters that begins at `from` ends. */
 function runEnd(characters: RegExp, text: string, from: number): number {
   characters.lastIndex = from;
   return characters.test(text) ? characters.lastIndex : from;
@@ -49,7 +49,7 @@ const NAME_RUN = /[\w-]+/y;
 const BLANK_RUN = /\s+/y;
 const WORD_RUN = /\S+/y;
 
-/** Cuts the text after a command's name into values, "in quotes" and with their option's name or not. */
+/** Splits the text after a command's name into values. They may be in quotes, and follow the name of their option. */
 function tokenize(argText: string, optionNames: ReadonlySet<string>): readonly SlashArgToken[] {
   const tokens: SlashArgToken[] = [];
   let at = runEnd(BLANK_RUN, argText, 0);
@@ -75,7 +75,7 @@ function tokenize(argText: string, optionNames: ReadonlySet<string>): readonly S
   return tokens;
 }
 
-/** A token and the option that it fills; none when it is one too many. */
+/** A token and the option that it fills; no option if there are too many values. */
 interface Placed {
   readonly token: SlashArgToken;
   readonly option?: BotCommandOption;
@@ -106,7 +106,7 @@ function placeTokens(options: readonly BotCommandOption[], argText: string) {
     const option = free.shift();
     if (!option) stray ??= token.raw;
     else if (option === greedy) {
-      // A text at the end takes all the words that follow, as they were typed.
+      // If the last option is a text, it takes all remaining words as they were typed.
       let end = token.end;
       for (let next = tokens[i + 1]; next && next.key === undefined; next = tokens[i + 1]) {
         end = next.end;

@@ -1,4 +1,4 @@
-// Bot commands in the composer: when its text is one, which ones to offer, and what to offer for their options.
+// Bot commands in the composer: recognises them, and suggests commands and the values of their options.
 
 import type { CommandRecent } from '../../../gateway/chats/commandSync';
 import { compareText } from '../../../platform/locale';
@@ -41,7 +41,7 @@ export interface SlashChoiceRow {
   readonly insert: string;
 }
 
-/** The command last picked from the list: two bots may offer the same name. */
+/** The command last picked from the list. Two bots may have commands of the same name. */
 export interface ChosenCommand {
   readonly botId: string;
   readonly name: string;
@@ -88,7 +88,7 @@ export function detectSlashToken(text: string, caret: number): SlashToken | null
   if (name === undefined || name.length > MAX_BOT_COMMAND_NAME_LEN || text.trimEnd().includes('\n'))
     return null;
   const nameEnd = name.length + 1;
-  // On a phone, Enter starts a new line: whoever pressed it after the name meant to take the command.
+  // On a phone, Enter begins a new line. Pressed right after the name, it was meant to accept the command.
   const isEntered = text.includes('\n') && text.trimEnd().length === nameEnd;
   return { name: name.toLowerCase(), nameEnd, inName: caret <= nameEnd || isEntered };
 }
@@ -194,7 +194,7 @@ export const slashPicksOnSubmit = (row: SlashPickRow, token: SlashToken, forced 
 
 export const slashPickText = ({ command }: SlashEntry): string => `/${command.name} `;
 
-/** Puts a proposed value in place of what the active option holds. */
+/** Replaces the value of the active option by a proposed one. */
 export function slashApplyChoice(text: string, view: SlashArgsView, choice: SlashChoiceRow): CaretText {
   const span = view.parse.activeSpan;
   if (!span) return { text, caret: text.length };

@@ -1,4 +1,4 @@
-// What the composer's text is at this moment, and so what sending it does.
+// Decides what the composer's text is, and so what sending it does.
 import type { CommandArg } from '../../../vocabulary/chat/botCommands';
 import type { Mention, SendExtras } from '../../../vocabulary/chat/messages';
 import { textBudget } from '../../../vocabulary/text';
@@ -23,7 +23,7 @@ export interface ComposerText {
   readonly text: string;
   readonly selection: TextSpan;
   readonly chosen: ChosenCommand | null;
-  /** The text at which the person closed what was suggested for it. */
+  /** The text for which the person has closed the suggestions. */
   readonly dismissedAt: string | null;
 }
 
@@ -40,9 +40,9 @@ export function commandView(
 
 export type Submit =
   | { readonly kind: 'none' | 'save' | 'text' | 'media' }
-  /** The command's options don't allow it yet. */
+  /** The command's options are missing or wrong. */
   | { readonly kind: 'refused' }
-  /** A text or a caption that was a command until its bot left. */
+  /** The text or caption is a command whose bot has left. */
   | { readonly kind: 'gone'; readonly command: string; readonly as: 'text' | 'media' }
   | { readonly kind: 'invoke'; readonly entry: SlashEntry; readonly args: readonly CommandArg[] }
   | { readonly kind: 'pick'; readonly row: SlashPickRow; readonly view: SlashPickView };
@@ -72,13 +72,13 @@ export function submitOf(
   return isGone && kind !== 'none' ? { kind: 'gone', command, as: kind } : { kind };
 }
 
-/** Whether a caption can go out at once, without the person seeing it in the field once more. */
+/** Whether a caption can be sent as it is: neither too long nor a command. */
 export const isReadyCaption = (
   caption: string,
   { slash, textCap }: Pick<ConversationWriting, 'slash' | 'textCap'>,
 ): boolean => textBudget(caption, textCap).over === 0 && !(slash && caption.trimStart().startsWith('/'));
 
-/** What goes along with a text; undefined when nothing does. */
+/** The mentions and the reply that belong to a text; undefined if there are none. */
 export function sendOptions(
   text: string,
   picked: readonly Mention[],

@@ -3,7 +3,7 @@ import { createFakeClock } from '../../../platform/doubles/clock';
 import { TYPING_AUTOCLEAR_MS } from '../../../vocabulary/chat/timing';
 import { TypingFlag } from './typingFlag';
 
-test('whoever writes for long is seen to do so all the time, and no longer once they rest', async () => {
+test('others see that somebody is typing for as long as they do, and no longer once they pause', async () => {
   const clock = createFakeClock();
   const said: { isTyping: boolean; at: number }[] = [];
   const flag = new TypingFlag((isTyping) => said.push({ isTyping, at: clock.now() }), clock);

@@ -1,10 +1,13 @@
 import type { Cancel, Clock } from '../../../platform/clock';
 import { TYPING_AUTOCLEAR_MS, TYPING_IDLE_MS } from '../../../vocabulary/chat/timing';
 
-/** The next keystroke may come this much later than the last, and the others forget who is silent for longer. */
+/**
+ * The others hide the mark after `TYPING_AUTOCLEAR_MS`. The next keystroke may be up to `TYPING_IDLE_MS` away, so the
+ * mark is renewed that much earlier.
+ */
 const SAY_AGAIN_MS = TYPING_AUTOCLEAR_MS - TYPING_IDLE_MS;
 
-/** Tells the others that somebody is writing, until the text is gone or rests. */
+/** Tells the others that the person is typing, until the text is empty or has not changed for a while. */
 export class TypingFlag {
   private said = false;
   private saidAt = 0;
@@ -15,7 +18,7 @@ export class TypingFlag {
     private readonly clock: Clock,
   ) {}
 
-  /** To be called with each change of the text. */
+  /** Called with each change of the text. */
   note(text: string): void {
     this.stopIdleTimer();
     this.say(text.trim() !== '');

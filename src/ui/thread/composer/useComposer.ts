@@ -10,7 +10,7 @@ import { ComposerModel } from './composerModel';
 import { followEdits, stopFollowing } from './leftEdits';
 import { useDraftLife } from './useDraftLife';
 
-/** The composer of this thread, tied to what goes on around it. */
+/** The composer of this thread, connected with the conversation, its draft and the connection. */
 export function useComposer(): ComposerModel {
   const thread = useThread();
   const { conversation, draftKey, composer } = thread;

@@ -4,7 +4,10 @@ import { subscribeToAll } from '../../../state/subscribeToAll';
 import type { Thread } from '../threadContext';
 import type { ComposerModel } from './composerModel';
 
-/** Takes the conversation's draft as the composer opens, before it is seen, and puts it back as it closes. */
+/**
+ * Restores the conversation's draft when the composer opens, before the first frame, and stores it when the composer
+ * closes.
+ */
 export function useDraftLife(model: ComposerModel, { conversation, draftKey }: Thread): void {
   const { drafts } = conversation;
   useLayoutEffect(() => {
@@ -18,7 +21,7 @@ export function useDraftLife(model: ComposerModel, { conversation, draftKey }: T
       leave();
       stopNoting();
       model.attachments.close();
-      // Their contents go when nobody holds them any more.
+      // Nothing to dispose of: files are freed once nobody refers to them.
       drafts.stashDraft(draftKey, model.draft(), () => {});
     };
   }, [model, draftKey, drafts]);

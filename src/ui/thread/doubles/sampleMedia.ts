@@ -1,4 +1,4 @@
-// The media of a conversation as a device keeps them, beside a server that holds none.
+// The media of a conversation as a device stores them, with a server that has none.
 import { createMediaClient } from '../../../media/client/mediaClient';
 import { mediaOffers } from '../../../media/client/offers';
 import { RunningSends } from '../../../media/send/runningSends';
@@ -40,7 +40,7 @@ const silent = () => () => {};
 export function sampleMedia(folder: Folder = createMemoryFolder()) {
   const clock = { now: Date.now };
   const store = createMediaStore({ media: () => folder, clock });
-  /** Why the server has not got an item. */
+  /** Why the server doesn't have an item, by media id. */
   const reasons = new Map<string, MediaUnavailableReason>();
   const directViews = new Map<string, DirectView>();
   const directListeners = createListeners<string>();

@@ -1,4 +1,4 @@
-// Sends media without a server: what is picked is ready at once, and an upload ends when it is told to.
+// Sends media without a server: picked files are ready at once, and the test ends each upload.
 import { vi } from 'vitest';
 import type { MediaOffers } from '../../../media/client/offers';
 import { MediaSends } from '../../../media/send/mediaSends';

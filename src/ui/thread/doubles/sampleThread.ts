@@ -28,7 +28,7 @@ const SENDERS = ['noor', 'noor', 'me', 'ivo', 'me', 'me', 'noor', 'ivo'];
 
 const pick = <T>(list: readonly T[], i: number): T => list[i % list.length]!;
 
-/** Its place in the conversation decides everything about a message. */
+/** All about a message follows from its position in the conversation. */
 export function sampleMessage(i: number, more: Partial<ThreadMessage> = {}): ThreadMessage {
   const fromUserId = pick(SENDERS, i);
   return {
@@ -47,7 +47,7 @@ export const sampleMessages = (from: number, to: number): ThreadMessage[] =>
 
 const nothing = () => {};
 
-/** A group in which all is quiet. */
+/** A group in which nothing happens. */
 const quiet = () => ({
   selfUserId: 'me',
   title: 'Saturday crew',
@@ -91,7 +91,7 @@ export type ConversationChange = Partial<Omit<Conversation, Part>> & {
 };
 
 export interface SampleConversation extends Conversation {
-  /** Takes over the fields that are given, also those within a part. */
+  /** Replaces the given fields, also those inside a part. */
   set(change: ConversationChange): void;
 }
 

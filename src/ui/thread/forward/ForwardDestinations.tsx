@@ -10,7 +10,7 @@ import { Text } from '../../Text';
 import { colors, iconSize, radius, space, typeScale } from '../../theme';
 import { type ForwardDestination, filterForwardDestinations } from './forwarding';
 
-/** Of the window's height. */
+/** Maximum height of the list, as a part of the window's. */
 const LIST_SHARE = 0.34;
 const FACE = 32;
 
@@ -33,7 +33,7 @@ export function ForwardDestinations({
   const busyRow = useRef<View>(null);
   const problemBefore = useRef(false);
   useEffect(() => {
-    // The button that was pressed is gone, and with it the screen reader's place.
+    // The button that was pressed has gone, so a screen reader would lose its place.
     if (busyRef !== null && problemBefore.current) focusView(busyRow.current);
     problemBefore.current = hadProblem;
   }, [busyRef, hadProblem]);
@@ -89,7 +89,7 @@ interface DestinationProps {
   readonly ref?: Ref<View>;
   readonly destination: ForwardDestination;
   readonly busy: boolean;
-  /** A forward is on its way, here or to another. */
+  /** A message is being forwarded, to this destination or another. */
   readonly blocked: boolean;
   readonly onPress: () => void;
 }
@@ -145,7 +145,7 @@ const styles = createStyles({
     gap: space.md,
     paddingHorizontal: space.xs,
     borderRadius: radius.sm,
-    // The scroller would cut the frame of the focus.
+    // The scroller would cut off an outline outside the row.
     outlineOffset: -2,
   },
   rowPressed: { backgroundColor: colors.bgElevated },

@@ -64,7 +64,7 @@ function Forward({ what = subject, carryMedia = carry }: ForwardProps) {
 
 const row = (ref: string) => page.getByTestId(`forward-dest-${ref}`);
 
-test('without media the text goes alone, and the person knows it', async () => {
+test('if attachments can’t be forwarded, the text is sent alone and the person knows it', async () => {
   await render(<Forward carryMedia={null} />);
   await expect
     .element(page.getByTestId('forward-attachment-warning'))
@@ -105,7 +105,7 @@ test('attachments that are not ready are tried again, or left behind', async () 
   expect(onSent.mock.calls).toEqual([[ann, 1]]);
 });
 
-test('what was meant for another message is dropped, and a failure is told', async () => {
+test('a forward ends when another message is chosen, and a failure is reported', async () => {
   let arrive: () => void = () => {};
   const discard = vi.fn();
   carry.mockReturnValueOnce(

@@ -15,7 +15,7 @@ import {
 
 interface ForwardedFromCardProps {
   readonly fwd: ForwardRecord;
-  /** It stands on the coloured bubble of an own message. */
+  /** The card is on the coloured bubble of an own message. */
   readonly onBubble?: boolean;
 }
 
@@ -31,7 +31,7 @@ export const ForwardedFromCard = memo(function ForwardedFromCard({
   const spoken = [FORWARD_LABEL, authorName, authorHandle, isBot && BOT_SPOKEN, `in ${word}`];
   return (
     <View style={styles.card}>
-      {/* One running text, so that it breaks like one in a narrow bubble. */}
+      {/* One text, so that it wraps like one in a narrow bubble. */}
       <Text style={[styles.line, tone.faint]}>
         <Text role="img" aria-label={spoken.filter(Boolean).join(' ')}>
           <View style={styles.glyph}>

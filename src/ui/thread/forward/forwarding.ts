@@ -9,7 +9,7 @@ import { groupLabel, memberCountLabel } from '../../../vocabulary/people/names';
 import type { Friend, Group } from '../../../vocabulary/people/people';
 import { fold } from '../../../vocabulary/text';
 
-/** A message on its way to another conversation. */
+/** A message that is being forwarded. */
 export interface ForwardSubject {
   readonly ref: ConversationRef;
   readonly messageId: string;
@@ -21,7 +21,7 @@ export interface ForwardSubject {
   readonly priorDropped: number;
   /** It leaves a secret chat as plain text, without a trace of where it comes from. */
   readonly plain?: boolean;
-  /** Why it may not be sent on by now. */
+  /** Why the message may not be forwarded any more; null while it may. */
   readonly refusal?: () => string | null;
 }
 

@@ -7,12 +7,12 @@ import type { SendExtras } from '../../../vocabulary/chat/messages';
 import { refOf } from '../../../vocabulary/chat/places';
 import type { ForwardDestination, ForwardSubject } from './forwarding';
 
-/** "none": the text goes alone. */
+/** "none": only the text is forwarded. */
 type ForwardMode = CarryMode | 'none';
 
 export type ForwardSendState =
   | { readonly kind: 'idle' }
-  /** The attachments are on their way to that destination. */
+  /** The attachments are being sent to this destination. */
   | { readonly kind: 'busy'; readonly destRef: string }
   | ({ readonly kind: 'problem'; readonly dest: ForwardDestination } & ForwardProblem);
 
@@ -20,7 +20,7 @@ interface ForwardSendOptions {
   readonly subject: ForwardSubject | null;
   /** Null while attachments can't be forwarded; the text then goes alone. */
   readonly carryMedia: CarryMedia | null;
-  /** Sends the subject's body with these fields; false when it could not, which it then says itself. */
+  /** Sends the subject's text with these fields. Returns false if that failed, which `post` tells the person itself. */
   readonly post: (destination: ForwardDestination, extras: SendExtras) => boolean;
   readonly onSent: (destination: ForwardDestination, leftBehind: number) => void;
 }
@@ -32,10 +32,10 @@ export function usePhoneForwardSend(options: ForwardSendOptions) {
   const { subject } = options;
   const latest = useLatest(options);
   const [held, setHeld] = useState({ subject, state: IDLE });
-  // What was held for another message says nothing about this one.
+  // A state that belongs to another message doesn't apply to this one.
   const state = held.subject === subject ? held.state : IDLE;
   const lastRun = useRef({ subject, ending: new AbortController() });
-  // What runs for this message ends with it, uploads included.
+  // A forward ends with its message in the sheet, and so do its uploads.
   useEffect(
     () => () => {
       if (lastRun.current.subject === subject) lastRun.current.ending.abort();

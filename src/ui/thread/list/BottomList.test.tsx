@@ -55,7 +55,7 @@ async function open(rows: readonly Line[]) {
       await view.rerender(screen(next, height));
       await settle();
     },
-    /** Scrolls as a finger does, a step each frame. */
+    /** Scrolls like a finger, one step each frame. */
     scrollBy: async (distance: number) => {
       for (let step = 0; step < 10; step++) {
         scroller.scrollTop += distance / 10;
@@ -63,7 +63,7 @@ async function open(rows: readonly Line[]) {
       }
       await new Promise((done) => setTimeout(done, 200));
     },
-    /** How far above the end of the view the row ends; the padding and the footer stand between. */
+    /** Distance from the end of the row to that of the view. The padding and the footer are in between. */
     aboveEnd: (id: string) => {
       const row = scroller.querySelector(`[data-testid=${id}]`)?.getBoundingClientRect();
       return row && scroller.getBoundingClientRect().bottom - row.bottom;
@@ -91,7 +91,7 @@ test.each([
   ['both arrive at once', (rows: Line[]) => [...lines(200, 205), ...rows, ...lines(-60, 0)]],
   ['a row above goes', (rows: Line[]) => rows.toSpliced(-20, 1)],
   ['a row comes in far above', (rows: Line[]) => rows.toSpliced(-20, 0, line(777))],
-])('what is in view stays still while %s', async (_, change) => {
+])('the rows in view stay still while %s', async (_, change) => {
   const rows = lines(0, 200);
   const list = await open(rows);
   await list.scrollBy(-4000);
@@ -101,7 +101,7 @@ test.each([
   expect(list.topOf(seen)).toBeCloseTo(before, -0.5);
 });
 
-test('what is in view stays still after a leap, and after the row in the middle has gone', async () => {
+test('the rows in view stay still after a jump, and after the one in the middle was removed', async () => {
   const rows = lines(0, 400);
   const list = await open(rows);
   list.scroller.scrollTop -= 5000;
@@ -119,7 +119,7 @@ test('what is in view stays still after a leap, and after the row in the middle 
   expect(list.topOf(seen)).toBeCloseTo(after, -0.5);
 });
 
-test('what is in view doesn’t creep away while many rows arrive that are no whole pixels high', async () => {
+test('the rows in view don’t creep away while many rows arrive whose height is no whole number of pixels', async () => {
   let rows = lines(0, 200);
   const list = await open(rows);
   await list.scrollBy(-4000);
@@ -184,7 +184,7 @@ test('goes to a row far away, and back to the end', async () => {
   expect(list.aboveEnd('r9999')).toBe(AT_END);
 });
 
-test.each([-70, 70])('rows that nobody has seen yet come in without a jolt (%i)', async (step) => {
+test.each([-70, 70])('rows that are drawn for the first time cause no jolt (%i)', async (step) => {
   const list = await open(lines(0, 2000));
   list.handle.current!.scrollToKey('r900');
   await list.settle();

@@ -12,10 +12,10 @@ import { useLatest } from '../../../state/hooks/useLatest';
 import { BottomView } from './bottomView';
 
 export interface BottomListHandle {
-  /** Brings the row to the middle of the view; false when it is not in the list. */
+  /** Scrolls the row to the middle of the view. Returns false if it is not in the list. */
   scrollToKey(key: string): boolean;
   scrollToEnd(): void;
-  /** The list follows what is added there. */
+  /** Whether the list is at its end, where it follows new rows. */
   isAtEnd(): boolean;
 }
 
@@ -24,21 +24,23 @@ interface BottomListProps<Row> {
   /** The last row first. */
   readonly rows: readonly Row[];
   readonly keyOf: (row: Row) => string;
-  /** Keep the element from drawing again in vain: it is asked for as the list scrolls. */
+  /**
+   * Called for each drawn row whenever the list scrolls, so the element should only be drawn again if it has changed.
+   */
   readonly children: (row: Row) => ReactElement;
   /** Stands below the last row. */
   readonly footer?: ReactNode;
   readonly padding: number;
-  /** The row of which to tell whether its end is in view. */
+  /** Key of the row for which `onWatched` tells whether its end is in view. */
   readonly watched?: string | undefined;
   readonly onWatched?: (key: string, inView: boolean) => void;
-  /** The view comes near the first row. */
+  /** Called when the first row is near the view. */
   readonly onNearStart: () => void;
 }
 
 /**
- * A list that starts at its end and only draws the rows around the view. What is in view stays where it is while
- * rows arrive above or below it, or grow; at the very end, the list follows.
+ * A list that starts at its end and only draws the rows around the view. The rows in view stay where they are while
+ * others arrive above or below them, or grow. At the very end, the list follows new rows.
  */
 export function BottomList<Row>(props: BottomListProps<Row>) {
   const { ref, rows, keyOf, children, footer, padding, watched } = props;
@@ -50,7 +52,8 @@ export function BottomList<Row>(props: BottomListProps<Row>) {
   const [tell] = useState(() => (key: string, inView: boolean) => latest.current.onWatched?.(key, inView));
 
   useLayoutEffect(() => view.watch(), [view]);
-  // Rows that scrolled in are settled once they are laid out, which costs no layout of its own.
+  // When these change, the position is corrected at once. Rows that scroll into view are corrected after their layout,
+  // which saves a second one.
   // biome-ignore lint/correctness/useExhaustiveDependencies: these may have moved what is being read
   useLayoutEffect(view.settle, [view, rows, footer]);
   useImperativeHandle(ref, () => view, [view]);
@@ -107,7 +110,7 @@ function Item({ name, mount, children }: ItemProps) {
   const item = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => mount(item.current!, name), [mount, name]);
   return (
-    // A flow root, so that the margins inside count to its height.
+    // A flow root includes the margins of its content in its height.
     <div ref={item} data-row={name} style={{ flex: 'none', display: 'flow-root', contain: 'layout style' }}>
       {children}
     </div>
@@ -119,7 +122,7 @@ interface EndInViewProps {
   readonly tell: (key: string, inView: boolean) => void;
 }
 
-/** A mark just above the end of its row, so that a row of which the last line can be read counts. */
+/** A mark just above the end of a row, so that the row counts as seen once its last line can be read. */
 function EndInView({ name, tell }: EndInViewProps) {
   const mark = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {

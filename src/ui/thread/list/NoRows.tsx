@@ -13,7 +13,7 @@ interface NoRowsProps {
   readonly onRetry: () => void;
 }
 
-/** Stands in place of the messages while there are none, and above what came without the history. */
+/** Shown in place of the messages while there are none, and above rows that arrived before the history. */
 export function NoRows({ rows, load, onRetry }: NoRowsProps) {
   const emptyText = useConversation((conversation) => conversation.emptyText);
   const isStrip = rows.length > 0;

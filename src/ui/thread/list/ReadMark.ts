@@ -4,7 +4,7 @@ import { useStore } from '../../../state/hooks/useStore';
 import { screenIsCovered } from '../../overlays/openOverlays';
 import { useConversation, useThread, useThreadState } from '../threadContext';
 
-/** Draws nothing. Tells the conversation while its newest message is before the person's eyes. */
+/** Draws nothing. Tells the conversation that its newest message is seen, as long as the person can see it. */
 export function ReadMark(): null {
   const { history } = useThread().conversation;
   const newestId = useConversation((open) => open.history.messages.at(-1)?.id);

@@ -17,7 +17,7 @@ import { useThreadJump } from './useThreadJump';
 import { useThreadLifecycle } from './useThreadLifecycle';
 import { useTimeline } from './useTimeline';
 
-/** The messages of a thread, or what stands in their place while there are none. */
+/** The messages of a thread, or the reason why there are none. */
 export const ThreadList = memo(function ThreadList() {
   const { conversation, state } = useThread();
   const list = useRef<BottomListHandle>(null);
@@ -43,7 +43,7 @@ export const ThreadList = memo(function ThreadList() {
           padding={space.md}
           watched={isJumping ? undefined : newestId}
           onWatched={(key, inView) => patch(state, { newestInView: inView ? key : null })}
-          // It tells of the newest message, which this is not while another is on its way.
+          // The receipt is about the newest message, which another one is about to replace during an upload.
           footer={receipt !== undefined && !isUploading && <Receipt text={receipt} />}
           onNearStart={() => {
             if (conversation.history.hasMore) conversation.history.loadOlder();

@@ -2,28 +2,30 @@ import { flushSync } from 'react-dom';
 import { reduceMotion } from '../../../platform/motion';
 import { RowSizes, type Span, spanBetween } from './listSpan';
 
-/** Within this distance of the end the list follows what is added there. */
+/** In pixels. As near to its end as this, the list follows new rows. */
 const FOLLOW_WITHIN = 48;
-/** How near the first row may come, in lengths of the view, before more is asked for. */
+/** In heights of the view. More rows are requested when the first one is nearer than this. */
 const START_WITHIN = 0.4;
-/** Rows are drawn this far beyond the view, ahead of a fast finger. */
+/** In pixels. Rows are drawn this far beyond the view, ahead of a fast finger. */
 const AHEAD = 500;
 const GUESSED_ROW = 56;
 /** Enough to fill the first frame of a tall screen. */
 const FIRST_ROWS = 24;
-/** How wrong the height of the resting list may be. */
+/** By what part the height of the list may be wrong while nobody scrolls. */
 const HEIGHT_OFF = 0.05;
-/** Nearer than this to its start, a list that proves higher than it was thought has to grow at once. */
+/**
+ * In pixels. Nearer than this to its start, a list that turns out higher than guessed has to grow at once, even during
+ * a scroll.
+ */
 const ROOM_ABOVE = 2500;
 
 const firstSpan = (count: number): Span => ({ from: 0, to: Math.min(count, FIRST_ROWS), below: 0 });
 
 /**
- * What a list that starts at its end draws, and where it stands.
- *
- * The browser keeps a reversed column's distance from its end by itself, so that opening, scrolling back and a
- * keyboard that takes room need no correction. Within, it counts from the start: a list that changes its height
- * under a thrown finger leaps. So the height stays as it was guessed until the list rests.
+ * Decides which rows a list that starts at its end draws, and keeps its position.
+ * The browser itself keeps the distance of a reversed column from its end, so that opening, scrolling back and an open
+ * keyboard need no correction. Inside the column, it counts from the start: if the height changes during a fast scroll,
+ * the content jumps. So the guessed height stays until the list rests.
  */
 export class BottomView<Row> {
   private rows: readonly Row[] = [];
@@ -36,16 +38,16 @@ export class BottomView<Row> {
   private readonly observer = new ResizeObserver((entries) => this.onSizes(entries));
 
   private atEnd = true;
-  /** A row in view, and how far below the view's top it stands. */
+  /** A row in view, and its distance from the top of the view, which has to stay the same while other rows change. */
   private anchor: { readonly key: string; readonly top: number } | null = null;
-  /** How far the list was scrolled when the anchor was noted. */
+  /** Scroll position at which the anchor was noted. */
   private anchoredAt = 0;
-  /** A row to bring to the middle as soon as it is drawn. */
+  /** Key of a row to scroll to the middle as soon as it is drawn. */
   private target: string | null = null;
   private isMoving = false;
-  /** These very rows have been before the person's eyes. */
+  /** The current rows have been on the screen. */
   private isShown = false;
-  /** Where more rows were last asked for. */
+  /** The rows for which more were last requested, so that this happens once for each page. */
   private askedFor: string | null = null;
 
   constructor(
@@ -54,7 +56,7 @@ export class BottomView<Row> {
     private readonly onNearStart: () => void,
   ) {}
 
-  /** What to draw of these rows, the last of which comes first. */
+  /** Takes the current rows, last row first, and returns what to draw of them. */
   take(rows: readonly Row[], keyOf: (row: Row) => string) {
     if (rows !== this.rows) {
       const before = this.rows;
@@ -68,12 +70,12 @@ export class BottomView<Row> {
     return {
       drawn: rows.slice(span.from, span.to).reverse(),
       below: span.below,
-      /** None once the first row is drawn, and the list as high as it is. */
+      /** Undefined once the first row is drawn, since the list then has its true height. */
       height: span.to < rows.length ? this.height : undefined,
     };
   }
 
-  /** Call it while the list stands on the page. */
+  /** Called when the list has been mounted. Returns the function to call when it is unmounted. */
   watch = (): (() => void) => {
     const view = this.view.current!;
     this.observer.observe(view);
@@ -91,12 +93,12 @@ export class BottomView<Row> {
 
   onScroll = (): void => {
     this.isMoving = true;
-    // The browser tells of the list's own steps as well, and these change nothing of what is being read.
+    // The list's own corrections cause this event, too, but they don't change what the person is reading.
     const isScrolled = this.view.current?.scrollTop !== this.anchoredAt;
-    // Rows drawn since the last frame may have moved things as well; that must not pass for scrolling.
+    // Rows that were drawn since the last frame may have moved the content, which must not be taken for scrolling.
     this.settle();
     if (isScrolled) this.note();
-    // In this very frame: before the next, a fast finger is at the end of what is drawn.
+    // Draws in this very frame: by the next one, a fast finger has reached the end of the drawn rows.
     if (this.fill()) flushSync(this.redraw);
   };
 
@@ -105,7 +107,7 @@ export class BottomView<Row> {
     if (this.fill()) this.redraw();
   };
 
-  /** Puts what is being read back where it was. */
+  /** Moves what the person is reading back to where it was. */
   settle = (): void => {
     const view = this.view.current;
     if (!view) return;
@@ -117,7 +119,7 @@ export class BottomView<Row> {
       this.atEnd = false;
       return;
     }
-    // The event that tells of a scroll may still be on its way. At its start, a view that grows scrolls by itself.
+    // The event of a scroll may still be on its way. At its start, a view that grows scrolls by itself.
     const start = view.clientHeight - view.scrollHeight;
     const since = view.scrollTop - Math.max(this.anchoredAt, start);
     if (this.atEnd && since === 0) {
@@ -127,15 +129,15 @@ export class BottomView<Row> {
       const item = this.items.get(key);
       const wanted = top - since;
       const moved = item ? this.topOf(item) - wanted : 0;
-      // A relative step leaves a scroll that is under way alone.
+      // A relative step doesn't interrupt a scroll in progress.
       if (Math.abs(moved) >= 1) view.scrollBy({ top: moved, behavior: 'instant' });
       const reached = item ? this.topOf(item) : wanted;
-      // A browser scrolls by whole pixels. What is left over would add up with each row that comes.
+      // Browsers scroll by whole pixels. If the anchor took over the remainder, it would add up with each new row.
       const isThere = Math.abs(reached - wanted) < 1;
       this.anchor = item ? { key, top: isThere ? wanted : reached } : null;
     }
     this.anchoredAt = view.scrollTop;
-    // A leap ended where nothing was drawn yet, or the row itself has gone.
+    // A jump ended where nothing was drawn yet, or the row of the anchor has gone.
     if (!this.anchor && !this.atEnd) this.note();
     this.askNearStart(view);
   };
@@ -145,7 +147,7 @@ export class BottomView<Row> {
     if (index < 0) return false;
     const item = this.items.get(key);
     if (item && this.isShown) {
-      // From here on the row is what holds the list, rather than its end.
+      // From here on, the list keeps its place by this row, and not by its end.
       this.atEnd = false;
       this.anchor = { key, top: this.topOf(item) };
       this.anchoredAt = this.view.current?.scrollTop ?? 0;
@@ -196,14 +198,14 @@ export class BottomView<Row> {
   private spanAround = (low: number, high: number, last: Span): Span =>
     spanBetween(low, high, last, this.rows.length, this.sizeAt);
 
-  /** The rows that were drawn, with those that came below them. */
+  /** The rows to draw at the end of the list: those drawn before, with the new ones below them. */
   private spanAtEnd(before: readonly Row[]): Span {
     const first = firstSpan(this.rows.length);
-    // A list that was drawn whole says nothing of how many rows the view has room for.
+    // If all rows were drawn before, their number doesn't tell how many fit into the view.
     return this.span.to === before.length ? first : { ...first, to: this.spanAfter(before).to };
   }
 
-  /** The rows that were drawn, in the changed list; the end when none of them is left. */
+  /** The drawn rows at their new place in the changed list; its end if none of them is left. */
   private spanAfter(before: readonly Row[]): Span {
     const drawn = new Map<string, number>();
     for (let i = this.span.from; i < this.span.to; i++) drawn.set(this.keyOf(before[i]!), i);
@@ -219,7 +221,7 @@ export class BottomView<Row> {
   }
 
   private onSizes(entries: readonly ResizeObserverEntry[]): void {
-    // A list that is hidden for a while has no heights.
+    // While the list is hidden, its rows have no heights.
     if (!this.view.current?.clientHeight) return;
     for (const { target, borderBoxSize } of entries) {
       const key = (target as HTMLElement).dataset.row;
@@ -231,7 +233,7 @@ export class BottomView<Row> {
     if (this.fill()) this.redraw();
   }
 
-  /** Takes in the rows that have come near the view; tells whether there is anything new to draw. */
+  /** Adds the rows that have come near the view. Returns whether there is anything new to draw. */
   private fill(): boolean {
     const view = this.view.current;
     if (!view) return false;
@@ -246,7 +248,7 @@ export class BottomView<Row> {
     return this.span !== span || (this.height !== height && this.span.to < rows.length);
   }
 
-  /** Remembers what is being read, as the person left it. */
+  /** Notes what the person is reading, after they have scrolled. */
   private note(): void {
     const view = this.view.current;
     if (!view) return;

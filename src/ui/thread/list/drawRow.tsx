@@ -19,7 +19,7 @@ import { useConversation, useConversationFields, useThread } from '../threadCont
 import { DayDivider } from './DayDivider';
 import { type ThreadRow, threadRowKey } from './threadRow';
 
-/** Draws a row; the same function again while no row would come out differently. */
+/** Returns the function that draws a row. It stays the same function while no row would look different. */
 export function useRowDrawing(): (row: ThreadRow) => React.ReactElement {
   const around = useSurroundings();
   const calls = useCallSurroundings();
@@ -82,7 +82,7 @@ function useCallSurroundings(): CallSurroundings {
   return useSameRecord({ ...rest, newestId: useMemo(() => newestCallEventId(events ?? []), [events]) });
 }
 
-/** Looked up when they are called, so that a transfer that goes on draws no other again. */
+/** Each function finds its action when it is called. So a transfer that makes progress draws no other row again. */
 function useFileActions(): FileActions {
   const { conversation } = useThread();
   return useMemo(
@@ -104,7 +104,7 @@ interface ListRowProps {
   readonly seenBy?: readonly SeenByMember[];
   readonly calls?: CallSurroundings;
   readonly fileActions?: FileActions;
-  /** This device is moving the bytes of the row's file. */
+  /** This device is sending or receiving the file of the row. */
   readonly isRunning?: boolean;
 }
 

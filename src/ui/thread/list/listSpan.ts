@@ -1,16 +1,16 @@
-// Which rows of a long list are drawn. Everything counts from the end: rows above the view may then turn out
-// higher or lower than they were thought, and nothing in view moves.
+// Decides which rows of a long list are drawn. Positions are counted from the end: when rows above the view turn out
+// higher or lower than guessed, nothing in view moves.
 
 export interface Span {
-  /** The lowest row drawn, the last of the list being 0. */
+  /** Index of the lowest row drawn. The last row of the list has index 0. */
   readonly from: number;
-  /** The row above the highest one drawn. */
+  /** Index just after that of the highest row drawn. */
   readonly to: number;
   /** The height of the rows below the span. */
   readonly below: number;
 }
 
-/** How high each row is, as far as is known. */
+/** The heights of the rows. Those not measured yet have the average height. */
 export class RowSizes {
   private readonly known = new Map<string, number>();
   private total = 0;
@@ -31,7 +31,7 @@ export class RowSizes {
   }
 }
 
-/** The rows that reach into the stretch from `low` to `high`, sought from those of the last span. */
+/** The rows that reach into the stretch from `low` to `high`. The search starts at the last span. */
 export function spanBetween(
   low: number,
   high: number,

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { isGoneFromWindow } from './loadedWindow';
 
-test('a message is gone when the window holds its time but not it', () => {
+test('a message is gone if the loaded messages cover its time, but don’t include it', () => {
   const at = (ts: number) => ({ id: `${ts}`, ts, fromUserId: 'ann', body: '' });
   const messages = [at(10), at(20), at(30)];
   const open = { messages, hasMore: true, hasMoreNewer: true };

@@ -1,9 +1,9 @@
 import type { ConversationHistory } from '../conversation';
 
-/** The stretch of a conversation that is loaded. */
+/** The part of a conversation that is loaded. */
 export type LoadedWindow = Pick<ConversationHistory, 'messages' | 'hasMore' | 'hasMoreNewer'>;
 
-/** Whether the message was deleted, or scrolled away with its page, rather than being not loaded yet. */
+/** Whether the message was deleted. False if it may just not be loaded. */
 export function isGoneFromWindow(
   { id, ts }: { readonly id: string; readonly ts: number },
   { messages, hasMore, hasMoreNewer }: LoadedWindow,

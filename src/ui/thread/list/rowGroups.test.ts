@@ -27,7 +27,10 @@ const transfer = (ts: number) => ({ kind: 'file', item: { ts } }) as ThreadItem;
 
 const rowsOf = (items: readonly ThreadItem[]) => withDayDividers(withSenderRuns(items, today), today);
 
-/** Oldest first: "r" starts a run, "R" with a gap above, "." goes on, a day by its label. */
+/**
+ * The rows, oldest first: "r" starts a run, "R" does so below a gap, "." continues one, and a day is shown by its
+ * label.
+ */
 const drawn = (rows: readonly ThreadRow[]) =>
   rows
     .toReversed()
@@ -70,7 +73,7 @@ test('a new message leaves every other row the same object', () => {
   expect(after.slice(1).every((row, i) => row === before[i])).toBe(true);
 });
 
-test('rows are right after any change of the items before', () => {
+test('rows are correct after any change of the items that they were made of', () => {
   const items = Array.from({ length: 9 }, (_, i) => message(noon + i, i % 4 === 0 ? 'bob' : 'ann'));
   const changes: ThreadItem[][] = [
     items,

@@ -1,13 +1,12 @@
-// Which rows belong together: the days of a conversation, and within them the runs of one sender.
-//
-// Rows are built anew for each change of the thread, so a message that did not change must get its very row
-// back: of ten thousand rows, one new message then draws one.
+// Groups the rows of a conversation by day, and within a day into runs of one sender.
+// The rows are made anew for each change of the thread. A message that has not changed must get the same row object as
+// before, so that one new message among ten thousand draws one row.
 import { aiClusterKey } from '../../../vocabulary/aiTexts';
 import { dayKey, startOfDay, startOfDayAfter } from '../../../vocabulary/dates/calendar';
 import { dayLabel } from '../../../vocabulary/dates/timeLabels';
 import type { ThreadDayRow, ThreadItem, ThreadItemRow, ThreadRow } from './threadRow';
 
-/** Who writes on after a longer pause is named anew. */
+/** In milliseconds. After a longer pause, the sender is named again. */
 export const GROUP_GAP_MS = 300_000;
 
 interface ClusterItem {
@@ -39,7 +38,9 @@ function clusterItemOf({ kind, item }: ThreadItem): ClusterItem {
   }
 }
 
-/** Tells for one time after the other whether it lies on another day than the one before. */
+/**
+ * Returns a function that takes one time after another, and tells whether each is on another day than the one before.
+ */
 function dayChanges(): (ts: number) => boolean {
   let [from, to] = [Number.NaN, Number.NaN];
   return (ts) => {
@@ -78,8 +79,8 @@ function itemRow({ kind, item }: ThreadItem, startsRun: boolean, gapAbove: boole
 }
 
 /**
- * Takes the items oldest first. `known` is the row of the first one where the items before it, on which it
- * depends, are left out.
+ * Takes the items oldest first. If earlier items are left out, `known` is the former row of the first one, which
+ * depends on them.
  */
 export function withSenderRuns(
   items: readonly ThreadItem[],
@@ -105,7 +106,7 @@ function dayRow({ item }: ThreadItemRow, now: number): ThreadDayRow {
   return row;
 }
 
-/** Takes the rows oldest first and gives them newest first, each day's row above its rows. */
+/** Takes the rows oldest first and returns them newest first, with the row of each day above its messages. */
 export function withDayDividers(rows: readonly ThreadItemRow[], now: number): ThreadRow[] {
   const isNewDay = dayChanges();
   const all: ThreadRow[] = [];

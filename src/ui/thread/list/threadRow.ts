@@ -14,15 +14,15 @@ interface ItemOfKind {
   readonly pending: PendingThreadRow;
 }
 
-/** A row before its place among the others is known. */
+/** An item of a thread, before its place among the others is known. */
 export type ThreadItem = {
   readonly [K in keyof ItemOfKind]: { readonly kind: K; readonly item: ItemOfKind[K] };
 }[keyof ItemOfKind];
 
 export type ThreadItemRow = ThreadItem & {
-  /** The first of a run of one sender, where name and picture stand. */
+  /** The first of a run of one sender, which shows their name and avatar. */
   readonly startsRun: boolean;
-  /** Starts a run within its day, and so stands off from the row above. */
+  /** Starts a run, but not a day, so there is a gap above it. */
   readonly gapAbove: boolean;
 };
 
@@ -34,7 +34,7 @@ export interface ThreadDayRow {
 
 export type ThreadRow = ThreadItemRow | ThreadDayRow;
 
-/** A message's row has the message's own id, by which it is jumped to. */
+/** The row of a message has the message's own id as its key, so that the list can jump to it. */
 export function threadRowKey(row: ThreadRow): string {
   switch (row.kind) {
     case 'day':

@@ -48,7 +48,7 @@ test('rows of all kinds stand by time, messages first, and unsent ones below eve
   expect(listed.at(-1)).toMatch(/^d:/);
 });
 
-test('what lies outside the loaded window is left out, but for a transfer that was seen at work', () => {
+test('items outside the loaded messages are left out, except for transfers that were seen running', () => {
   const fileTransfers = [transfer('running', 0, 'downloading'), transfer('done', 0, 'completed')];
   const latched = latchTransfers(new Set(), fileTransfers);
   const finished = [transfer('running', 0, 'completed'), transfer('done', 0, 'completed')];
@@ -65,7 +65,7 @@ test('what lies outside the loaded window is left out, but for a transfer that w
   expect(calls({ hasMoreNewer: true })).toEqual(['c:early', 'f:done', 'f:running']);
 });
 
-test('a failed secret send takes the words of its thread, and a waiting one says what it waits for', () => {
+test('a failed secret message shows the text of its thread, and a waiting one says what it waits for', () => {
   const send = { toUserId: 'ann', body: 'hi', queuedAt: noon };
   const { rows } = timelineOf({
     ...nothing,
@@ -84,7 +84,7 @@ test('a failed secret send takes the words of its thread, and a waiting one says
   ]);
 });
 
-test('working on from the last list gives the rows of a fresh one, the unchanged among them the very same', () => {
+test('updating the last list gives the same rows as a new list, and the same objects for unchanged rows', () => {
   const messages = Array.from({ length: 60 }, (_, i) => message(`m${i}`, i * 37, i % 5 < 2 ? 'ann' : 'bob'));
   const input = {
     ...nothing,
@@ -114,7 +114,7 @@ test('working on from the last list gives the rows of a fresh one, the unchanged
   }
 });
 
-test('a message that came while the thread was open keeps its row when everything is listed anew', () => {
+test('a message that arrived while the thread was open keeps its row object when the list is made anew', () => {
   const messages = Array.from({ length: 5 }, (_, i) => message(`m${i}`, i));
   let list: ReturnType<typeof timelineOf> | null = null;
   for (const count of [3, 4, 5]) list = timelineOf({ ...nothing, messages: messages.slice(0, count) }, list);

@@ -1,4 +1,4 @@
-// What a thread lists, in which order.
+// Decides what a thread lists, and in which order.
 import type { PrivateReply } from '../../../gateway/chats/privateReplies';
 import type { CallEvent } from '../../../vocabulary/callRows';
 import { type PendingSend, pendingLabelWhileWaiting } from '../../../vocabulary/chat/pendingRows';
@@ -15,23 +15,23 @@ import { type PendingThreadRow, pendingThreadRows } from './unsentRows';
 export interface TimelineInput extends LoadedWindow {
   readonly selfUserId: string;
   readonly transfers?: readonly TransferView[];
-  /** The transfers that stay listed wherever they lie. */
+  /** The transfers that stay listed, even outside the loaded messages. */
   readonly latched: ReadonlySet<string>;
   readonly calls?: readonly CallEvent[];
   readonly privateReplies?: readonly PrivateReply[];
   readonly unsent: readonly PendingSend[];
-  /** The message whose media are on their way. */
+  /** The message whose media are being uploaded. */
   readonly upload?: Upload | null;
   readonly wordings?: UnsentMessages['wordings'];
-  /** The app has been without the server for a while. */
+  /** There has been no connection for a while. */
   readonly waiting: boolean;
-  /** The local midnight that began today. */
+  /** The local midnight at which today began. */
   readonly today: number;
 }
 
 const NONE: readonly never[] = [];
 
-/** A transfer that was once seen at work stays listed: it would vanish at its end otherwise. */
+/** Adds the running transfers to those that stay listed. Otherwise they would vanish when they end. */
 export const latchTransfers = (
   latched: ReadonlySet<string>,
   transfers: readonly TransferView[] = NONE,
@@ -50,7 +50,7 @@ function worded(row: PendingThreadRow, { wordings, waiting }: TimelineInput): Pe
   return label === row.label ? row : { ...row, label };
 }
 
-/** It remembers what it was made of, so that the next one only works out what follows the first change. */
+/** Keeps its input, so that the next timeline is only computed from the first change on. */
 export interface Timeline {
   readonly input: TimelineInput;
   /** Newest first. */
@@ -61,7 +61,7 @@ interface Timed {
   readonly ts: number;
 }
 
-/** The time of the earliest row that stands in one of the lists alone. */
+/** The time of the earliest item that is in only one of the two lists. */
 function changedSince(before: readonly Timed[] = NONE, now: readonly Timed[] = NONE): number {
   if (before === now) return Number.POSITIVE_INFINITY;
   const [old, current] = [new Set(before), new Set(now)];
@@ -69,7 +69,7 @@ function changedSince(before: readonly Timed[] = NONE, now: readonly Timed[] = N
   return Math.min(...changed.map(({ ts }) => ts));
 }
 
-/** How many messages at the start are listed just as before, with all that stands among them. */
+/** How many of the first messages are listed as before, together with everything between them. */
 function unchangedMessages(input: TimelineInput, last: Timeline | null): number {
   const before = last?.input;
   const sameRest =
@@ -92,7 +92,7 @@ function unchangedMessages(input: TimelineInput, last: Timeline | null): number 
   return count;
 }
 
-/** What is listed from that message on, oldest first. */
+/** The items from that message on, oldest first. */
 function itemsFrom(start: number, input: TimelineInput): ThreadItem[] {
   const { messages, selfUserId, hasMore, hasMoreNewer } = input;
   const startTs = start > 0 ? messages[start]!.ts : Number.NEGATIVE_INFINITY;
@@ -121,7 +121,7 @@ function itemsFrom(start: number, input: TimelineInput): ThreadItem[] {
 export function timelineOf(input: TimelineInput, last: Timeline | null = null): Timeline {
   const rowsOf = (items: readonly ThreadItem[], known?: ThreadRow) =>
     withDayDividers(withSenderRuns(items, input.today, known), input.today);
-  // The last unchanged message only says how the next one follows it.
+  // Begins with the last unchanged message, since the row after it depends on it.
   const joint = unchangedMessages(input, last) - 1;
   if (!last || joint <= 0) return { input, rows: rowsOf(itemsFrom(0, input)) };
   const isJoint = (row: ThreadRow) => row.kind === 'msg' && row.item === input.messages[joint];

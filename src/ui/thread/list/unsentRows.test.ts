@@ -37,7 +37,7 @@ describe('unconfirmed sends', () => {
       body: '',
       attachments,
     });
-    // Once the server has let go of their uploads, they can go up again.
+    // Once the server has deleted their uploads, the media can be uploaded again.
     const refused = { failed: 'bad-attachments', extra: { attachments } };
     expect(row(refused)).toMatchObject({ retryable: false, canTakeBack: true });
     expect(row({ ...refused, failed: 'timeout' })).not.toHaveProperty('canTakeBack');

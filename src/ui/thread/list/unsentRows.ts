@@ -11,7 +11,7 @@ import {
 import { dmFailureRetryable, type SendFailureReason } from '../../../vocabulary/chat/sendFailures';
 import type { Attachment } from '../../../vocabulary/files/media';
 
-/** A send that the server has not confirmed. */
+/** A message that the server has not confirmed. */
 export interface PendingThreadRow {
   readonly id: string;
   readonly fromUserId: string;
@@ -23,10 +23,10 @@ export interface PendingThreadRow {
   readonly status: PendingStatus;
   readonly label: string;
   readonly retryable: boolean;
-  /** Its media may go up once more, with another message: the server certainly hasn't stored this one. */
+  /** The message can return to the composer with its media: the server has certainly not stored it. */
   readonly canTakeBack?: boolean;
   readonly attachments?: readonly Attachment[];
-  /** Its media are still on their way, and the server knows nothing of the message yet. */
+  /** Set while the media are being uploaded. The server doesn't know of the message yet. */
   readonly upload?: { readonly items: readonly SendPreviewItem[]; readonly stopping: boolean };
 }
 
@@ -77,6 +77,6 @@ export const pendingThreadRows = (
 export const hasUnsentAfter = (sends: readonly PendingSend[]): boolean =>
   sends.some((send) => pendingRowStatus(send) !== 'sent');
 
-/** They stay until the person sees to them. */
+/** Failed messages stay until the person retries or discards them. */
 export const hasFailed = (sends: readonly PendingSend[]): boolean =>
   sends.some((send) => pendingRowStatus(send) === 'failed');

@@ -3,7 +3,7 @@ import { renderHook } from 'vitest-browser-react';
 import { sampleConversation, sampleMessage, sampleMessages } from '../doubles/sampleThread';
 import { useSpokenNews } from './useSpokenNews';
 
-test('what others write is said once, and nothing else that changes the history', async () => {
+test('each message from others is announced once, and no other change of the history is', async () => {
   const conversation = sampleConversation({
     history: { isLoaded: false },
     people: { blockedIds: new Set(['ivo']) },

@@ -4,7 +4,7 @@ import { previewKindOfMessage, previewLine } from '../../../vocabulary/chat/prev
 import type { Conversation } from '../conversation';
 import { authorOf } from '../threadAuthors';
 
-/** Has a screen reader say what others write in the open conversation, where no notice tells of it. */
+/** Has a screen reader announce what others write in the open conversation, since no notification does. */
 export function useSpokenNews({ history, people, selfUserId, subscribe }: Conversation): void {
   useEffect(() => {
     const isPresent = () => history.isLoaded && !history.hasMoreNewer;
@@ -13,7 +13,7 @@ export function useSpokenNews({ history, people, selfUserId, subscribe }: Conver
     return subscribe(() => {
       const isNews = wasPresent && isPresent();
       wasPresent = isPresent();
-      // What is sealed says nothing, nor who wrote it, until it has opened.
+      // A secret message has neither text nor author until it has been opened.
       const newest = history.messages.findLast(({ sealed }) => !isNews || !sealed?.unopened);
       if (!newest || newest.ts <= heardUpTo) return;
       heardUpTo = newest.ts;

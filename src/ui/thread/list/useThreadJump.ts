@@ -16,11 +16,11 @@ import type { BottomListHandle } from './BottomList';
 import type { ThreadRow } from './threadRow';
 
 const JUMP_FLASH_MS = 1600;
-/** How long the server may take to load a message that was asked for. */
+/** How long the server may take to load the messages around a target. */
 const JUMP_WAIT_MS = 8000;
 const FAILURE_NOTE_MS = 4000;
 
-/** One timer, which each start puts in place of the one before. */
+/** A timer that runs once at a time: each start cancels the one before. */
 function createTimer() {
   let cancel: Cancel = () => {};
   return {
@@ -33,15 +33,15 @@ function createTimer() {
 }
 
 interface ThreadJump {
-  /** What is in view is about to give way to the message that was asked for: nobody came to see it. */
+  /** The rows in view are about to be replaced by those around the target, so they don't count as seen. */
   readonly isJumping: boolean;
-  /** Why the message that was asked for is not shown. */
+  /** Why the requested message is not shown. */
   readonly failure: string | null;
-  /** Leaves whatever is in view for the newest messages. */
+  /** Goes to the newest messages. */
   readonly returnToPresent: () => void;
 }
 
-/** Brings messages into view: those of quotes, pins and search hits, loaded or not. */
+/** Scrolls to messages from quotes, pins and search hits, and loads them first if needed. */
 export function useThreadJump(
   rows: readonly ThreadRow[],
   list: RefObject<BottomListHandle | null>,
@@ -55,7 +55,7 @@ export function useThreadJump(
   const [failure, setFailure] = useState<string | null>(null);
   const [isJumping, setJumping] = useState(false);
   const [jump] = useState(() => ({
-    /** The message that the server was asked for. */
+    /** Id of the message that the server was asked to load. */
     awaited: null as string | null,
     returning: false,
     flash: createTimer(),
@@ -115,7 +115,7 @@ export function useThreadJump(
     [scrollToMessage, awaitMessage, list, history],
   );
 
-  // Before anything of the new rows shows.
+  // A layout effect, so that the list scrolls before the new rows are seen.
   // biome-ignore lint/correctness/useExhaustiveDependencies: the awaited message comes with them
   useLayoutEffect(() => {
     if (jump.awaited !== null) scrollToMessage(jump.awaited);
@@ -123,7 +123,7 @@ export function useThreadJump(
 
   useLayoutEffect(() => {
     if (landOnId === undefined) return;
-    // Where the server can't jump, the newest page may still hold it.
+    // If the server can't jump, the newest page may still have the message.
     if (!scrollToMessage(landOnId)) awaitMessage(landOnId);
     history.clearLanding();
   }, [landOnId, scrollToMessage, awaitMessage, history]);
@@ -135,7 +135,7 @@ export function useThreadJump(
   }, [hasMoreNewer, jump, list]);
 
   const returnToPresent = useCallback(() => {
-    // What was asked for before would lead away again.
+    // A pending jump would lead away from here again.
     jump.awaited = null;
     jump.wait.stop();
     setJumping(false);

@@ -12,7 +12,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-/** Notes what the history is asked, and answers when the test says so. */
+/** Records what is requested of the history. The test decides on the response. */
 async function open(start: Partial<ConversationHistory> = {}) {
   const asked: string[] = [];
   const note =
@@ -32,7 +32,7 @@ async function open(start: Partial<ConversationHistory> = {}) {
   return { hook, take: () => asked.splice(0), set: conversation.set };
 }
 
-test('history is asked for twice, then given up; an answer still counts, and a retry waits anew', async () => {
+test('the history is requested twice, then given up; a late response still counts, and a retry starts anew', async () => {
   const { hook, take, set } = await open();
   const after = async (ms: number) => {
     await hook.act(() => vi.advanceTimersByTime(ms));
@@ -48,7 +48,7 @@ test('history is asked for twice, then given up; an answer still counts, and a r
   expect(hook.result.current.load).toBe('ready');
 });
 
-test('a landing target takes the place of the newest page only where the server can jump', async () => {
+test('a message to land on is loaded in place of the newest page, but only if the server can jump', async () => {
   const able = await open({ landOnId: 'm1', jumpTo: () => {} });
   expect(able.take()).toEqual(['active true']);
   const unable = await open({ landOnId: 'm1' });

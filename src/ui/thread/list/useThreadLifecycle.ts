@@ -9,10 +9,10 @@ export function useThreadLifecycle(
   { history, subscribe }: Conversation,
   list: RefObject<BottomListHandle | null>,
 ) {
-  // Before the jump to a landing target, which clears it.
+  // Has to run before the effect that jumps to `landOnId`, which clears it.
   useLayoutEffect(() => {
     history.setActive(true, () => list.current?.isAtEnd() === false);
-    // That jump loads the history around it.
+    // A jump to `landOnId` loads the messages around it.
     if (history.landOnId === undefined || !history.jumpTo) history.request();
     return () => history.setActive(false);
   }, [history, list]);

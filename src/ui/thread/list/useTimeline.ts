@@ -9,7 +9,7 @@ import { latchTransfers, type Timeline, timelineOf } from './timeline';
 
 const NOTHING: ReadonlySet<string> = new Set();
 
-/** The rows of the thread, newest first; the very same list while nothing in them changed. */
+/** The rows of the thread, newest first. The same array while nothing in them has changed. */
 export function useTimeline(): readonly ThreadRow[] {
   const listed = useConversationFields(({ selfUserId, history, files, calls, privateReplies, unsent }) => ({
     selfUserId,
@@ -29,7 +29,7 @@ export function useTimeline(): readonly ThreadRow[] {
   if (latched !== held) setHeld(latched);
 
   const input = useSameRecord({ ...listed, upload: useUpload(), latched, waiting, today });
-  // Only saves work: the rows are the same without it.
+  // A cache: without it, the rows would be the same.
   const [memory] = useState<{ last: Timeline | null }>(() => ({ last: null }));
   return useMemo(() => {
     memory.last = timelineOf(input, memory.last);

@@ -17,16 +17,19 @@ import { useMedia } from './useMedia';
 interface DirectAlbumProps {
   readonly attachments: readonly Attachment[];
   readonly message: ThreadMessage;
-  /** Draws what is on this device. */
+  /** Draws the attachments that are on this device. */
   readonly children: (local: readonly Attachment[]) => ReactNode;
 }
 
-/** What goes from phone to phone and never rests on the server: shown once it is here, told of until then. */
+/**
+ * Attachments that go directly from phone to phone, and are never stored on the server. Those that have not arrived are
+ * shown as cards.
+ */
 export function DirectAlbum({ attachments, message, children }: DirectAlbumProps) {
   const { client } = useMedia();
   const { fromUserId: senderId } = message;
   const isHere = (attachment: Attachment) => client.isLocal(attachment, senderId);
-  // A text, which only changes when one of them comes or goes.
+  // A string, which only changes when an attachment arrives or is removed.
   const here = useStore({
     get: () => attachments.map((attachment) => (isHere(attachment) ? '1' : '0')).join(''),
     subscribe: client.subscribe,
@@ -48,7 +51,7 @@ export function DirectAlbum({ attachments, message, children }: DirectAlbumProps
   );
 }
 
-/** Has the transfers of these items going while the message is shown, and says what becomes of them. */
+/** Keeps the transfers of these attachments running while the message is shown, and announces their progress. */
 function useDirectWatch(attachments: readonly Attachment[]): void {
   const { direct, client } = useMedia();
   const { ref } = useThread().conversation;
@@ -91,7 +94,7 @@ interface DeliveryLineProps {
   readonly holdsBytesHere: boolean;
 }
 
-/** How far an own message has come. */
+/** How far the delivery of an own message has come. */
 function DeliveryLine({ attachments, holdsBytesHere }: DeliveryLineProps) {
   const { direct } = useMedia();
   const { ref } = useThread().conversation;
@@ -123,7 +126,7 @@ function DeliveryLine({ attachments, holdsBytesHere }: DeliveryLineProps) {
   );
 }
 
-/** On the coloured bubble of an own message. */
+/** For the coloured bubble of an own message. */
 const FAINT = 'rgba(255,255,255,0.85)';
 
 const styles = createStyles({

@@ -26,7 +26,7 @@ interface DirectCardProps {
   readonly senderId: string;
 }
 
-/** A Direct-only item that is not on this device: where it stays, and how to get it. */
+/** An attachment that is only sent directly and is not on this device: says where it is, and how to get it. */
 export function DirectCard({ attachment, senderId }: DirectCardProps) {
   const { client, direct } = useMedia();
   const { conversation } = useThread();
@@ -38,7 +38,7 @@ export function DirectCard({ attachment, senderId }: DirectCardProps) {
   const senderName = useConversation(({ people }) => people.resolveAuthor(senderId)?.name ?? '');
   const isOwn = senderId === conversation.selfUserId;
   const comesByItself = client.takesDirect({ ...attachment, senderId });
-  // Files wait without a word: nobody expects them to come by themselves.
+  // Files don't ask for a tap, since nobody expects them to come by themselves.
   const waitsForTap = view.state === 'waiting' && !isOwn && kind !== 'file' && !comesByItself;
   const state = waitsForTap ? 'tap' : view.state;
   const now = useDirectClock(directCountdownUntil(view));

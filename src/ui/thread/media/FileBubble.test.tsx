@@ -44,7 +44,7 @@ test.each<[Partial<TransferView>, running: boolean, status: string, buttons: str
   expect(bars.map((track) => track.getAttribute('aria-valuenow'))).toEqual(bar);
 });
 
-test('each button does its own', async () => {
+test('each button runs its own action', async () => {
   const screen = await render(<FileBubble {...act} transfer={transfer} isRunning />);
   const press = async (phase: TransferView['phase'], ...ids: string[]) => {
     await screen.rerender(<FileBubble {...act} transfer={{ ...transfer, phase }} isRunning />);
@@ -56,7 +56,7 @@ test('each button does its own', async () => {
   for (const action of Object.values(act)) expect(action).toHaveBeenCalledExactlyOnceWith('t');
 });
 
-test('a name is parted near its end, and one that reads from the right only at its kind', () => {
+test('a long name is cut near its end, and one that reads from the right only before its extension', () => {
   expect(splitName('quarterly-report.pdf')).toEqual(['quarterly-re', 'port.pdf']);
   expect(splitName('تقرير المشروع.pdf')).toEqual(['تقرير المشروع', '.pdf']);
   expect(splitName('تقرير المشروع')).toEqual(['تقرير المشروع', '']);

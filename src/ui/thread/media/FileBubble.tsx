@@ -34,15 +34,15 @@ function statusLine({ mode, phase, direction, size, error }: TransferView): stri
 
 interface FileBubbleProps extends FileActions {
   readonly transfer: TransferView;
-  /** This device is moving its bytes. */
+  /** This device is sending or receiving the file. */
   readonly isRunning: boolean;
 }
 
-/** A file on its way between two people, as a row of their conversation. */
+/** A file that one person sends to the other, as a row of their conversation. */
 export function FileBubble(props: FileBubbleProps) {
   const { transfer, onSave, onDecline, onCancel, onOpen, onSaveToDevice } = props;
   const { transferId, direction, mode, phase, progress = 0 } = transfer;
-  // A direct transfer is the desktop's; this device only tells of it.
+  // A direct transfer runs on the person's desktop; this device only shows its state.
   const isHere = mode === 'relay';
   const can = transferActions(phase, direction, mode, {
     running: isHere && props.isRunning,

@@ -58,7 +58,7 @@ export function FileCard({ attachment, message }: { attachment: Attachment; mess
   );
 }
 
-/** An attachment of a kind that only newer apps draw. */
+/** An attachment of a kind that only newer versions of the app can show. */
 export const UnknownCard = ({ name }: { readonly name: string }) => (
   <Card testID="media-unknown-card" style={styles.gone}>
     <FileHead
@@ -70,7 +70,7 @@ export const UnknownCard = ({ name }: { readonly name: string }) => (
   </Card>
 );
 
-/** What came of a step that the person took with a file. */
+/** The result of the person's last action on a file. */
 export const FileNote = ({ text }: { readonly text: string | null }) =>
   text !== null && (
     <Text role="status" numberOfLines={2} style={styles.note}>

@@ -8,7 +8,7 @@ export const GRID_GAP = 3;
 
 interface GridRowProps<Item> {
   readonly row: Row<Item>;
-  /** Draws a tile with the place that it is given. */
+  /** Draws a tile. `place` is its share of the row. */
   readonly children: (item: Item, place: ViewStyle) => ReactNode;
 }
 
@@ -24,6 +24,6 @@ export const GridRow = <Item,>({ row: { tiles, gaps }, children }: GridRowProps<
 
 const styles = createStyles({
   row: { flexDirection: 'row', alignItems: 'flex-start', gap: GRID_GAP },
-  // However flat a picture is, it can be seen and touched.
+  // Even a very flat picture has to be seen and pressed.
   tile: { flex: 1, minHeight: touch.min },
 });

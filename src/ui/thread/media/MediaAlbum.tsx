@@ -26,7 +26,7 @@ interface MediaAlbumProps {
   readonly onLongPress?: () => void;
 }
 
-/** The attachments that are drawn; a message of another app may bring more. */
+/** The attachments that are drawn. A message from another app may have more than the limit. */
 export const drawnAttachments = (attachments: readonly Attachment[] = []): readonly Attachment[] =>
   attachments.slice(0, MAX_MEDIA_ATTACHMENTS_PER_MSG);
 
@@ -84,7 +84,7 @@ function Attachments({ message, isStored, onLongPress, shown }: AttachmentsProps
   );
 }
 
-/** As wide as its bubble may be; on a wide screen, pictures would fill it. */
+/** Keeps pictures from filling a wide screen. */
 const WIDEST = 420;
 
 const styles = createStyles({

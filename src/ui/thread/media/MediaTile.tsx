@@ -12,17 +12,16 @@ import { placeholderFor } from './placeholder';
 import { useShownPicture } from './useMedia';
 
 interface MediaTileProps extends PictureSubject {
-  /** What a screen reader calls it. */
+  /** Label for screen readers. */
   readonly name?: string;
-  /** It may come without a tap. */
+  /** The picture may be loaded without a tap. */
   readonly loadsByItself?: boolean;
   readonly onOpen: () => void;
   readonly onLongPress?: () => void;
-  /** Its place and size. */
   readonly style: StyleProp<ViewStyle>;
 }
 
-/** One picture among others. Give it the media id as its `key`. */
+/** One picture of an album. Needs the media id as its `key`. */
 export function MediaTile(props: MediaTileProps) {
   const { attachment, name = 'Image', loadsByItself = false, onOpen, onLongPress, style } = props;
   const picture = useShownPicture(props, { loadsByItself, persists: true });

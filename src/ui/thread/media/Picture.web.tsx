@@ -6,7 +6,7 @@ interface PictureProps {
   readonly url: string;
   /** "cover" fills its place and cuts what is too much, "contain" shows the whole picture. */
   readonly fit: 'cover' | 'contain';
-  /** It may be seen through in places, and gets a ground of its own there. */
+  /** The picture may have transparent parts, which need a background. */
   readonly isTransparent?: boolean;
   readonly onError?: () => void;
 }
@@ -16,21 +16,21 @@ const BASE: CSSProperties = {
   inset: 0,
   width: '100%',
   height: '100%',
-  // What lies around it takes the touches: a held picture would call the browser's own menu.
+  // The surrounding view takes the touches: a long press on the image itself would open the browser's own menu.
   pointerEvents: 'none',
 };
 
-/** As large as the picture is drawn, not as its place. */
+/** A background of the size at which the picture is drawn, which may be smaller than its place. */
 const groundFor = ({ naturalWidth: w, naturalHeight: h }: HTMLImageElement, fit: PictureProps['fit']) => {
   const sheet = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${w} ${h}"><path fill="${colors.pictureGround}" d="M0 0h${w}v${h}H0z"/></svg>`;
   return `center / ${fit} no-repeat url("data:image/svg+xml,${encodeURIComponent(sheet)}")`;
 };
 
-/** Fills its parent. The browser decodes it away from the page, so that a list goes on scrolling. */
+/** Fills its parent. The browser decodes the picture outside the page's thread, so that a list goes on scrolling. */
 export function Picture({ url, fit, isTransparent = false, onError }: PictureProps) {
   const [ground, setGround] = useState<string>();
   const layGround = async (image: HTMLImageElement) => {
-    // Not a moment before the picture is seen: it covers what stands there until then.
+    // The background waits until the picture can be drawn, since it covers the placeholder.
     await image.decode().catch(() => {});
     setGround(groundFor(image, fit));
   };

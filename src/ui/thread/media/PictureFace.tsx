@@ -25,14 +25,14 @@ const ICONS: Readonly<Record<WaitingState, IconName>> = {
 interface PictureFaceProps {
   readonly picture: ShownPicture;
   readonly view: PictureView;
-  /** What a screen reader calls the picture. */
+  /** Label for screen readers. */
   readonly name: string;
-  /** Other devices can be asked for what the server has lost. */
+  /** Other devices can be asked for media that the server has lost. */
   readonly canRequest: boolean;
   readonly onLongPress?: () => void;
 }
 
-/** Lies over the place of a picture that isn't there: why, and what can be done. */
+/** Covers the place of a missing picture, and says why it is missing and what can be done. */
 export function PictureFace({ picture, view, name, canRequest, onLongPress }: PictureFaceProps) {
   const { state, isAsking } = view;
   switch (state) {

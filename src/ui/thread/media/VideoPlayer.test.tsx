@@ -4,7 +4,7 @@ import { render } from 'vitest-browser-react';
 import { callInFront } from '../../../state/stores/callInFront';
 import { VideoPlayer } from './VideoPlayer';
 
-test('a video that fills the screen gives it back to a call', async () => {
+test('a full-screen video makes room for a call', async () => {
   await userEvent.click(document.body);
   const onLeft = vi.fn();
   await render(
@@ -29,7 +29,7 @@ test.each([
   callInFront.set(false);
 });
 
-test('a film of which only the sound can be played counts as one that can’t be', async () => {
+test('a video of which only the sound can be played counts as one that can’t be played', async () => {
   const header = Uint32Array.of(
     ...[0x46464952, 44, 0x45564157, 0x20746d66, 16, 0x10001, 8000, 8000, 0x80001, 0x61746164, 8, 0, 0],
   );

@@ -3,7 +3,7 @@ import { useLatest } from '../../../state/hooks/useLatest';
 import { callInFront } from '../../../state/stores/callInFront';
 
 export interface VideoPlayerHandle {
-  /** How far it has played, in seconds; 0 once it has ended. */
+  /** Position in seconds; 0 once the video has ended. */
   position(): number;
 }
 
@@ -13,11 +13,11 @@ interface VideoPlayerProps {
   readonly label: string;
   /** Where to begin, in seconds. */
   readonly from: number;
-  /** Takes the whole screen, where the browser gives it. */
+  /** Plays in full screen, if the browser allows it. */
   readonly takesScreen?: boolean;
-  /** It was scrolled out of view, or gave the screen back. */
+  /** Called when the video was scrolled out of view, or has left full screen. */
   readonly onLeft: () => void;
-  /** The browser can't play it. */
+  /** Called when the browser can't play the video. */
   readonly onError: () => void;
 }
 
@@ -30,7 +30,7 @@ const FILL: CSSProperties = {
   backgroundColor: 'black',
 };
 
-/** The browser would show the button all the same, and grey. */
+/** With "nofullscreen" alone, the browser still shows the button in grey. */
 const NO_SCREEN_BUTTON =
   'video[controlslist~=nofullscreen]::-webkit-media-controls-fullscreen-button { display: none }';
 
@@ -49,7 +49,7 @@ export function VideoPlayer(props: VideoPlayerProps) {
   useEffect(() => {
     const element = video.current!;
     element.currentTime = from;
-    // Refused where nobody has touched the page; the controls are there.
+    // Browsers refuse this until somebody has touched the page. The person can still use the controls.
     if (!callInFront.get()) element.play().catch(() => {});
   }, [from]);
 
@@ -59,7 +59,7 @@ export function VideoPlayer(props: VideoPlayerProps) {
         const element = video.current;
         if (!callInFront.get() || !element) return;
         element.pause();
-        // Nothing of the app shows above it, and no call could be answered.
+        // Nothing of the app shows above a full-screen video, so the call could not be answered.
         if (document.fullscreenElement === element) void document.exitFullscreen();
       }),
     [],
@@ -101,7 +101,7 @@ export function VideoPlayer(props: VideoPlayerProps) {
         controlsList={takesScreen ? 'nodownload' : 'nodownload nofullscreen'}
         onError={() => latest.current.onError()}
         onLoadedMetadata={({ currentTarget }) => {
-          // Of some films the browser plays the sound alone, on black.
+          // Of some videos the browser can play only the sound, with a black picture.
           if (currentTarget.videoWidth === 0) latest.current.onError();
         }}
         style={FILL}

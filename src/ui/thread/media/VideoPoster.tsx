@@ -24,7 +24,7 @@ interface VideoPosterProps {
   readonly onPlay: () => void;
 }
 
-/** The video while it doesn't play. */
+/** The preview of a video while it isn't playing. */
 export function VideoPoster({ attachment, file, onPlay, onLongPress }: VideoPosterProps) {
   const { state, percent } = file;
   const { status, action } = FILE_CARD_COPY[state];

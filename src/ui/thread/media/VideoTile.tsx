@@ -18,7 +18,7 @@ import { VideoPoster } from './VideoPoster';
 const CANNOT_PLAY = 'Can’t play this video here — long-press it for Open with…';
 const USUAL_ASPECT = 16 / 9;
 
-/** A finger on the player's slider neither scrolls the list nor pulls the row. */
+/** Keeps a finger on the player's slider from scrolling the list or pulling the row. */
 const KEEPS_TOUCHES = {
   onStartShouldSetResponder: () => true,
   onResponderTerminationRequest: () => false,
@@ -27,7 +27,7 @@ const KEEPS_TOUCHES = {
 interface VideoTileProps {
   readonly attachment: Attachment;
   readonly message: ThreadMessage;
-  /** Absent where nothing is offered for the message. */
+  /** Absent if the message has no actions. */
   readonly onLongPress?: () => void;
 }
 
@@ -77,7 +77,7 @@ function InlinePlayer({ video, onError }: { readonly video: PlayedVideo; readonl
   const { state } = useThread();
   const player = useRef<VideoPlayerHandle>(null);
   const url = useFileAddress(video.file);
-  /** Another video may play by now, or this one over the whole screen. */
+  /** Does nothing if another video is playing by now, or this one in full screen. */
   const end = useCallback(
     (where: PlayedVideo['where']) => {
       if (state.get().video !== video) return;

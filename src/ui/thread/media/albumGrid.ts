@@ -2,9 +2,9 @@ import type { Attachment } from '../../../vocabulary/files/media';
 
 interface GridTile<Item> {
   readonly item: Item;
-  /** Its width by its height. */
+  /** Width divided by height. */
   readonly aspect: number;
-  /** The largest height; what doesn't fit is cut. */
+  /** Maximum height. What doesn't fit is cropped. */
   readonly maxHeight?: number;
 }
 
@@ -14,7 +14,7 @@ export interface GridRow<Item> {
   readonly gaps: number;
 }
 
-/** A picture that stands alone in its row shows its own shape. */
+/** A picture that is alone in its row keeps its own aspect ratio. */
 function wide<Item extends Pick<Attachment, 'w' | 'h'>>(item: Item): GridRow<Item> {
   const { w = 0, h = 0 } = item;
   const tile = w > 0 && h > 0 ? { aspect: w / h, maxHeight: 320 } : { aspect: 4 / 3, maxHeight: 180 };
@@ -30,7 +30,7 @@ export function squareRows<Item>(items: readonly Item[], columns: number): GridR
   return rows;
 }
 
-/** How the pictures of one message stand together. */
+/** Arranges the pictures of one message in rows. */
 export function albumGrid<Item extends Pick<Attachment, 'w' | 'h'>>(items: readonly Item[]): GridRow<Item>[] {
   const [first, , third] = items;
   if (first && items.length === 1) return [wide(first)];

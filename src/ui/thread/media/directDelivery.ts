@@ -1,4 +1,4 @@
-// What the sender of a Direct-only message reads about how far it has come.
+// Tells the sender of a direct-only message how far its delivery has come.
 import type { DirectView } from '../../../media/types';
 import { directDeliveryLine } from '../../../vocabulary/files/directTile';
 
@@ -7,7 +7,7 @@ type Delivery = NonNullable<DirectView['delivery']>;
 const isDone = ({ delivery = [] }: DirectView): boolean =>
   delivery.length > 0 && delivery.every(({ delivered }) => delivered);
 
-/** Somebody has the message once every item of it has arrived there. */
+/** Merges the deliveries of all attachments: somebody has the message once every attachment has arrived. */
 function joinDeliveries(views: readonly DirectView[]): Delivery | undefined {
   const known = views.flatMap(({ delivery = [] }) => delivery);
   if (known.length === 0) return undefined;
@@ -22,7 +22,7 @@ function joinDeliveries(views: readonly DirectView[]): Delivery | undefined {
 interface DeliverySurroundings {
   readonly nameOf: (userId: string) => string;
   readonly isGroup: boolean;
-  /** This device has something of the message, so that others may get it from here alone. */
+  /** This device has attachments of the message, which others may only get from here. */
   readonly holdsBytesHere: boolean;
 }
 

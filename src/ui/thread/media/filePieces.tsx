@@ -1,4 +1,4 @@
-// What everything that shows a file is made of: its name, how far it is, and buttons.
+// The parts of everything that shows a file: its name and status, its progress, and the buttons.
 import { type StyleProp, type TextStyle, View } from 'react-native';
 import { readsFromTheRight, surrogateSafeEnd } from '../../../vocabulary/text';
 import { createStyles } from '../../createStyles';
@@ -8,7 +8,10 @@ import { colors, iconSize, radius, space, typeScale } from '../../theme';
 
 const NAME_END = 8;
 
-/** The end of the name, which tells its kind, and all before it. Each is drawn for itself, which a word must not be. */
+/**
+ * Splits off the end of a name, which tells the kind of file. The two parts are drawn separately, so a word from the
+ * right to the left, whose letters are joined, is never cut.
+ */
 export function splitName(name: string): readonly [start: string, end: string] {
   const end = readsFromTheRight(name) ? (/\.\w+$/.exec(name)?.[0].length ?? 0) : NAME_END;
   const at = surrogateSafeEnd(name, Math.max(0, name.length - end));
@@ -19,7 +22,7 @@ interface FileHeadProps {
   readonly icon: IconName;
   readonly iconColor?: string;
   readonly isFailed?: boolean;
-  /** Leaves the name as much room as there is. */
+  /** Gives the name more room, by a smaller font and an icon without a plate. */
   readonly isSmall?: boolean;
   readonly name: string;
   readonly status: string;
@@ -53,7 +56,7 @@ export function FileHead(props: FileHeadProps) {
   );
 }
 
-/** `fraction` goes from 0 to 1. */
+/** `fraction` is between 0 and 1. */
 export const ProgressTrack = ({ label, fraction }: { readonly label: string; readonly fraction: number }) => (
   <View
     role="progressbar"
@@ -88,11 +91,11 @@ const styles = createStyles({
     color: colors.text,
     fontSize: typeScale.bodyLg,
     fontWeight: '600',
-    // Keeps the blank between the two halves.
+    // Keeps a blank between the two parts of the name.
     ...({ whiteSpace: 'pre' } as object),
   },
   nameSmall: { fontSize: typeScale.body },
-  // Cut at its end, it leaves the gap in the middle of the whole name.
+  // Only the first part is shortened, so that the end of a long name stays readable.
   nameStart: { flexShrink: 1 },
   nameEnd: { flexShrink: 0 },
   status: { fontSize: typeScale.meta, lineHeight: 16 },

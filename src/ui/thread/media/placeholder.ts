@@ -1,22 +1,22 @@
-// What stands in place of a picture until it is there, from the few bytes that came with its message.
+// Shown in place of a picture until it has loaded. Made from the few bytes that came with its message.
 import { thumbHashToAverageRGBA, thumbHashToDataURL } from 'thumbhash';
 import { base64ToBytes } from '../../../vocabulary/base64';
 import { remember } from '../../../vocabulary/maps';
 import { colors } from '../../theme';
 
 interface Placeholder {
-  /** A small blurred picture. */
+  /** Address of a small blurred picture. */
   readonly uri?: string;
   readonly color: string;
-  /** The picture may be seen through in places. */
+  /** The picture has transparent parts. */
   readonly isTransparent: boolean;
 }
 
-/** Stands out from any bubble. */
+/** For a picture without a valid hash. The colour is visible on any bubble. */
 const PLAIN: Placeholder = { color: colors.bgInput, isTransparent: true };
-/** More than any screen shows; each takes some kilobytes. */
+/** Size of the cache: more placeholders than any screen shows. Each takes some kilobytes. */
 const MAX_HELD = 256;
-/** What holds its size, its colours and the coarsest of its shapes. */
+/** A valid hash has at least these: the size, the colours and the coarsest shapes. */
 const LEAST_BYTES = 6;
 
 const held = new Map<string, Placeholder>();
@@ -25,7 +25,7 @@ function decode(hash: string): Placeholder {
   const bytes = base64ToBytes(hash);
   if (!bytes || bytes.length < LEAST_BYTES) return PLAIN;
   const uri = thumbHashToDataURL(bytes);
-  // As the hash says it of itself.
+  // The hash has a flag for transparency.
   const isTransparent = (bytes[2]! & 0x80) !== 0;
   if (isTransparent) return { uri, color: colors.pictureGround, isTransparent };
   const { r, g, b } = thumbHashToAverageRGBA(bytes);

@@ -4,14 +4,14 @@ import { systemClock } from '../../../platform/clock';
 import type { ConversationMedia } from '../conversation';
 import { useThread } from '../threadContext';
 
-/** For what shows attachments, which only stand in conversations that have them. */
+/** For components that show attachments, which exist only in conversations with media. */
 export function useMedia(): ConversationMedia {
   const { media } = useThread().conversation;
   if (!media) throw new Error('This conversation has no media');
   return media;
 }
 
-/** A picture for as long as the component stands: give the component its media id as its `key`. */
+/** Loads a picture while the component is mounted. The component needs the media id as its `key`. */
 export function useShownPicture(subject: PictureSubject, manner: PictureManner): ShownPicture {
   const media = useMedia();
   const [picture] = useState(

@@ -5,7 +5,7 @@ import { SAVE_NOTICES } from '../../../vocabulary/files/handingOn';
 import type { Attachment } from '../../../vocabulary/files/media';
 import { useMedia } from './useMedia';
 
-/** A file or video of a message, as far as it is on this device, and what can be done with it. */
+/** The state of a file or video of a message, and what can be done with it. */
 export function useMediaFile(attachment: Attachment, senderId: string) {
   const media = useMedia();
   const { client } = media;
@@ -16,7 +16,7 @@ export function useMediaFile(attachment: Attachment, senderId: string) {
   return {
     state: useStore(file),
     percent: Math.round(fraction * 100),
-    /** What came of the last step, for the person to read. */
+    /** The result of the last action, for the person to read. */
     note,
     download() {
       setNote(null);

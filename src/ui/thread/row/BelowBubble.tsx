@@ -18,7 +18,9 @@ import { RowButton } from './RowButton';
 import { RowStatus } from './RowStatus';
 import { snippetOf } from './snippet';
 
-/** How the message fares, what others say to it, and the way to the rest of a long one. */
+/**
+ * Everything below a message's bubble: the button for the rest of a long text, the state of the message, and reactions.
+ */
 export function BelowBubble({ row, around, mine, selecting }: OpenMessageProps) {
   const thread = useThread();
   const message: ThreadMessage = row.item;

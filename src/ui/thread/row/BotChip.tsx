@@ -1,4 +1,4 @@
-// How a program is told from people.
+// Tells bots from people.
 import type { ReactNode } from 'react';
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { marksBot, type ResolvedAuthor, senderTag } from '../../../vocabulary/people/names';
@@ -8,14 +8,14 @@ import { colors, space } from '../../theme';
 
 export const BOT_SPOKEN = 'a bot — a program, not a person';
 
-/** What a screen reader calls someone whose picture or name stands for them. */
+/** An author for screen readers, where only the avatar or the name is shown. */
 export const spokenAuthor = (author: ResolvedAuthor & { readonly discriminator?: string }): string =>
   [author.name, senderTag(author.discriminator), marksBot(author) && BOT_SPOKEN].filter(Boolean).join(', ');
 
 interface SmallChipProps {
-  /** What a screen reader says in place of what is drawn. */
+  /** Read by screen readers in place of the content. */
   readonly spoken: string;
-  /** It stands on the coloured bubble of an own message. */
+  /** The chip is on the coloured bubble of an own message. */
   readonly onBubble?: boolean;
   readonly style?: StyleProp<ViewStyle>;
   readonly children: ReactNode;
@@ -27,7 +27,6 @@ export const SmallChip = ({ spoken, onBubble = false, style, children }: SmallCh
   </View>
 );
 
-/** Marks a program among people. */
 export const BotChip = ({ onBubble = false }: { readonly onBubble?: boolean }) => (
   <SmallChip spoken={BOT_SPOKEN} onBubble={onBubble}>
     <Text

@@ -19,7 +19,7 @@ import { CommandLine } from './SenderMarks';
 
 const AS_TEXT = { kind: 'text' } as const;
 
-/** What the message says, in its frame, and what a touch on it does. */
+/** The content of a message in its frame, with the actions on a press. */
 export function Bubble({ row, around, mine, selecting }: OpenMessageProps) {
   const thread = useThread();
   const message: ThreadMessage = row.item;

@@ -5,22 +5,22 @@ import { createStyles } from '../../createStyles';
 import { ROW_LONG_PRESS_MS } from './messageRowRules';
 
 interface BubbleTouchProps {
-  /** While messages are being picked. */
+  /** Selects or deselects the message; only given while messages are being selected. */
   readonly onToggle?: () => void;
   readonly onAct?: () => void;
   readonly isSelected: boolean;
-  /** Lies over the bubble while it is selected. */
+  /** Style of the outline over a selected bubble. */
   readonly outline: StyleProp<ViewStyle>;
-  /** Nothing inside takes touches. */
+  /** Nothing inside the bubble takes touches. */
   readonly isDeaf: boolean;
   readonly style: StyleProp<ViewStyle>;
   readonly children: ReactNode;
 }
 
-/** The touches on a message as a whole. */
+/** Handles the touches on a message as a whole. */
 export function BubbleTouch(props: BubbleTouchProps) {
   const { onToggle, onAct, isSelected, outline, isDeaf, style, children } = props;
-  // Always there, so that nothing inside starts anew as the picking begins.
+  // This view is always there, so that the content isn't mounted again when selecting begins.
   const inner = <View style={isDeaf && styles.deaf}>{children}</View>;
   if (onToggle) {
     return (

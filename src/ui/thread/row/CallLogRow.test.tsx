@@ -14,7 +14,7 @@ const event: CallEvent = {
   durationSec: 0,
 };
 
-test('an unanswered call offers to ask for a call back until that was done', async () => {
+test('an unanswered call offers to ask for a call back until the person has done so', async () => {
   const onAsk = vi.fn();
   const row = (more: Partial<CallEvent>, hasAsked = false) => (
     <CallLogRow
@@ -38,7 +38,7 @@ test('an unanswered call offers to ask for a call back until that was done', asy
   await expect.element(ask).not.toBeInTheDocument();
 });
 
-test('calling back waits until no other call runs', async () => {
+test('calling back is possible only while no other call is running', async () => {
   const onCallBack = vi.fn();
   const row = (callBackDisabled: boolean) => (
     <CallLogRow

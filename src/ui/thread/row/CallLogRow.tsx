@@ -27,7 +27,7 @@ interface CallLogRowProps {
   readonly selfUserId: string;
   readonly onCallBack?: () => void;
   readonly callBackDisabled?: boolean;
-  /** Given for the newest call alone. */
+  /** Only given for the newest call. */
   readonly onAskCallBack?: () => void;
   readonly hasAsked?: boolean;
   readonly gapAbove: boolean;

@@ -7,7 +7,7 @@ import { RowButton } from './RowButton';
 import { RowStatus } from './RowStatus';
 import { snippetOf } from './snippet';
 
-/** An answer that comes sooner needs no word. */
+/** A response that comes sooner needs no notice. */
 const SAVING_SHOWN_AFTER_MS = 1000;
 
 interface EditStatusProps {
@@ -15,12 +15,13 @@ interface EditStatusProps {
   readonly canPost: boolean;
 }
 
-/** Says under a message how its last edit fares while the message itself can't show it. */
+/** The state of a message's last edit, while the message itself still shows its old text. */
 export function EditStatus({ message, canPost }: EditStatusProps) {
   const { composer } = useThread();
   const waiting = useConnectionWait();
   const edit = useThreadState(({ sentEdits }) => sentEdits.get(message.id));
-  // The message shows its old words until the server has the new ones, also on a line that has died unnoticed.
+  // The message shows its old text until the server has stored the edit. So this notice also appears if the connection
+  // was lost unnoticed.
   const late = useOverdue(edit !== undefined && edit.reason === undefined, SAVING_SHOWN_AFTER_MS);
   if (!edit) return null;
   if (edit.reason === undefined) {

@@ -15,14 +15,13 @@ interface MessageContentProps {
   readonly message: ThreadMessage;
   readonly selfUserId: string;
   readonly mine: boolean;
-  /** Stands at the end of the text. */
+  /** Shown at the end of the text. */
   readonly time: ReactNode;
   /** The server has the message. */
   readonly isStored: boolean;
   readonly onLongPress?: () => void;
 }
 
-/** What a message says, or shows. */
 export function MessageContent(props: MessageContentProps) {
   const { content, message, selfUserId, mine, time } = props;
   const { body, mentions } = message;

@@ -16,9 +16,9 @@ interface MessageQuoteProps {
   /** The quoted message is the person's own. */
   readonly isOwn: boolean;
   readonly blocked: boolean;
-  /** What to say in place of a message that is not available. */
+  /** Text in place of a quoted message that is not available. */
   readonly missing?: string;
-  /** It stands on the coloured bubble of an own message. */
+  /** The quote is on the coloured bubble of an own message. */
   readonly mine: boolean;
   readonly onJump: (messageId: string) => void;
   readonly onLongPress?: () => void;
@@ -37,7 +37,7 @@ function spokenOf({ author, isOwn }: MessageQuoteProps): string {
     : `Go to ${author.name}'s message`;
 }
 
-/** The start of the message that this one answers. */
+/** The start of the message to which this one replies. */
 export function MessageQuote(props: MessageQuoteProps) {
   const { reply, author, mine, onJump, onLongPress } = props;
   const frame = [styles.quote, mine && styles.quoteMine];

@@ -33,7 +33,7 @@ test('reactions stand in the order of their first use, and a press takes back on
   expect(onToggle).toHaveBeenCalledTimes(2);
 });
 
-test('only emoji are drawn, and of very many the most used and one’s own', async () => {
+test('only emoji count as reactions, and of very many the most used and one’s own are shown', async () => {
   const rare = Array.from({ length: 100 }, (_, i) => String.fromCodePoint(0x1f400 + i));
   const reactions: Reaction[] = [
     { emoji: 'Ann agreed', userId: 'ben' },

@@ -10,14 +10,14 @@ import { colors, radius, space, typeScale } from '../../theme';
 interface ReactionGroup {
   readonly emoji: string;
   readonly count: number;
-  /** The person is among those who reacted so. */
+  /** The person is among those who reacted with this emoji. */
   readonly mine: boolean;
 }
 
-/** Somebody could react with every emoji there is, and a thousand of them keep a phone busy for seconds. */
+/** Somebody could react with every emoji there is, and drawing a thousand of them keeps a phone busy for seconds. */
 const MAX_GROUPS = 24;
 
-/** One group an emoji, in the order in which each was first used. Words are no reaction: nobody stands behind them. */
+/** One group for each emoji, in the order of their first use. Reactions that are not an emoji are left out. */
 function groupReactions(reactions: readonly Reaction[], selfUserId: string): ReactionGroup[] {
   const groups = new Map<string, ReactionGroup>();
   for (const { emoji, userId } of reactions) {
@@ -28,7 +28,7 @@ function groupReactions(reactions: readonly Reaction[], selfUserId: string): Rea
   return [...groups.values()];
 }
 
-/** One's own can be taken back, so they come before those that most people chose. */
+/** The person's own reactions come first, since they can be taken back, then the most used ones. */
 function mostUsed(groups: readonly ReactionGroup[]): readonly ReactionGroup[] {
   if (groups.length <= MAX_GROUPS) return groups;
   const ranked = groups.toSorted((a, b) => Number(b.mine) - Number(a.mine) || b.count - a.count);

@@ -17,7 +17,7 @@ import { RowButton } from './RowButton';
 import { SenderAvatar, SenderLabel } from './SenderMarks';
 import { SwipeToReply } from './SwipeToReply';
 
-/** One message, sent or on its way, or a bot's private answer. */
+/** One message, sent or unsent, or a private reply of a bot. */
 export const MessageRow = memo(function MessageRow({ row, around }: MessageRowProps) {
   const message: ThreadMessage = row.item;
   const isRevealed = useThreadState((state) => state.revealed.has(message.id));
@@ -93,7 +93,9 @@ function OpenMessage({ row, around, isBlocked }: MessageRowProps & { isBlocked: 
   );
 }
 
-/** Without a picture it still tells a screen reader whose message stands beside it. */
+/**
+ * The place of the sender's avatar. Without an avatar, it still tells a screen reader who wrote the message beside it.
+ */
 function Gutter({ author, children }: { author: ThreadAuthor; children: ReactNode }) {
   if (children) return <View style={styles.gutter}>{children}</View>;
   return <View role="img" aria-label={spokenAuthor(author)} style={styles.gutter} />;
@@ -101,7 +103,7 @@ function Gutter({ author, children }: { author: ThreadAuthor; children: ReactNod
 
 const styles = createStyles({
   row: { flexDirection: 'row' },
-  /** Nobody needs to be told by whom a message on this side is, except those who don't see the side. */
+  /** Read by screen readers only. Others see from the side of the bubble that the message is their own. */
   spokenOnly: { position: 'absolute', width: 1, height: 1 },
   rowMine: { justifyContent: 'flex-end' },
   gapAbove: { marginTop: space.sm },

@@ -5,7 +5,7 @@ import { RowButton } from './RowButton';
 import { RowStatus } from './RowStatus';
 import { snippetOf } from './snippet';
 
-/** Says under an unsent message how it is going, and what can be done about it. */
+/** The state of an unsent message, below its bubble, with the buttons for a failed one. */
 export function PendingStatus({ send }: { readonly send: PendingThreadRow }) {
   const thread = useThread();
   const { conversation } = thread;

@@ -12,7 +12,7 @@ interface RowButtonProps {
   readonly onPress: () => void;
 }
 
-/** A few words under a message that do something. */
+/** A text below a message that works as a button. */
 export function RowButton({ label, spoken, testID, slop = { y: 8 }, onPress }: RowButtonProps) {
   return (
     <Pressable

@@ -7,13 +7,12 @@ import { colors, space, typeScale } from '../../theme';
 interface RowStatusProps {
   readonly label: string;
   readonly hasFailed?: boolean;
-  /** It changes too often to be read out. */
+  /** The label changes too often to be read out. */
   readonly isSilent?: boolean;
-  /** What can be done about it. */
   readonly children?: ReactNode;
 }
 
-/** Says under an own message how something is going that others don't see yet. */
+/** The state of an own message below its bubble, about something that others don't see yet. */
 export const RowStatus = ({ label, hasFailed = false, isSilent = false, children }: RowStatusProps) => (
   <View style={styles.lines}>
     <Text aria-live={isSilent ? 'off' : 'polite'} style={[styles.label, hasFailed && styles.failed]}>

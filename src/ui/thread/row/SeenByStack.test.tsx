@@ -3,7 +3,7 @@ import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { SeenByStack } from './SeenByStack';
 
-test('nine readers are eight faces and a count, and all nine are named', async () => {
+test('nine readers are shown as eight avatars and a count, and a screen reader names all nine', async () => {
   const members = Array.from('ABCDEFGHI', (name) => ({ userId: name, displayName: name }));
   await render(<SeenByStack members={members} />);
   await expect.element(page.getByText('+1')).toBeVisible();

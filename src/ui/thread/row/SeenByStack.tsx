@@ -12,7 +12,7 @@ interface SeenByStackProps {
   readonly style?: StyleProp<ViewStyle>;
 }
 
-/** Who has read so far. */
+/** The people who have read up to this message. */
 export const SeenByStack = memo(function SeenByStack({ members, style }: SeenByStackProps) {
   const more = members.length - SEEN_BY_MAX_AVATARS;
   return (

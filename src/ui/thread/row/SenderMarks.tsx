@@ -1,4 +1,4 @@
-// How a thread names who wrote, or who made a bot write.
+// Shows who wrote a message, or whose command a bot responds to.
 import { View } from 'react-native';
 import { formatInvocation } from '../../../vocabulary/chat/botCommands';
 import type { CommandInteraction } from '../../../vocabulary/chat/messages';
@@ -46,7 +46,7 @@ export function SenderAvatar({ author, userId, onOpenProfile }: SenderAvatarProp
 
 interface SenderLabelProps {
   readonly author: ThreadAuthor;
-  /** The picture beside it is a button that speaks the name. */
+  /** The avatar beside it is a button that says the name already. */
   readonly spokenByPicture: boolean;
 }
 
@@ -69,7 +69,7 @@ interface CommandLineProps {
   readonly invoker: ThreadAuthor;
 }
 
-/** Which command a bot answers, and whose. */
+/** The command to which a bot responds, and who used it. */
 export function CommandLine({ interaction, invoker }: CommandLineProps) {
   const invocation = formatInvocation(interaction.command, interaction.options);
   return (

@@ -13,10 +13,10 @@ beforeEach(() => {
   pulse.mockClear();
 });
 
-/** A finger on the row, as the browser itself would report one: it may take the gesture for scrolling. */
+/** Moves a finger over the row. The events come from the browser itself, which may take the move for scrolling. */
 async function drag(...path: readonly (readonly [dx: number, dy: number])[]) {
   const { left, top } = page.getByText('Hello').element().getBoundingClientRect();
-  // The page of the test is drawn smaller, inside another.
+  // The page of the test is drawn smaller, in a frame.
   const frame = window.frameElement!.getBoundingClientRect();
   const scale = frame.width / window.innerWidth;
   const at = (dx: number, dy: number) => ({
@@ -49,7 +49,7 @@ const shiftOfRow = () => {
   return new DOMMatrix(getComputedStyle(row).transform).m41;
 };
 
-test('a row pulled far enough replies when it is let go, with a pulse each time it gets there', async () => {
+test('a row that is pulled far enough starts a reply when it is let go, and the phone vibrates each time it gets there', async () => {
   await render(<Thread reply={onReply} />);
   const { release } = await drag([20, 2], [60, 2], [40, 2], [100, 2]);
   await expect.poll(shiftOfRow).toBeCloseTo(56 + 44 / 3, 1);
@@ -60,7 +60,7 @@ test('a row pulled far enough replies when it is let go, with a pulse each time 
   await expect.poll(shiftOfRow).toBe(0);
 });
 
-test('a row pulled back, scrolled, or without an answer does not reply', async () => {
+test('a row starts no reply if it is pulled back, scrolled, or can’t be replied to', async () => {
   const screen = await render(<Thread reply={onReply} />);
   await (await drag([20, 0], [70, 0], [40, 0])).release();
   expect(pulse).toHaveBeenCalledOnce();
@@ -76,7 +76,7 @@ test('a row pulled back, scrolled, or without an answer does not reply', async (
   expect(onReply).not.toHaveBeenCalled();
 });
 
-test('a long line that is scrolled back is no pull, not even past its beginning', async () => {
+test('scrolling back a long line of code does not pull the row, not even past its beginning', async () => {
   await render(
     <SwipeToReply onReply={onReply}>
       <ScrollView horizontal testID="code" style={{ width: 200 }}>

@@ -13,11 +13,11 @@ const SWIPE_REPLY_TRIGGER = 56;
 const SWIPE_REPLY_MAX = 88;
 const PULSE_MS = 18;
 
-/** Whether the finger moves right clearly enough to be no scrolling. */
+/** Whether the finger moves to the right clearly enough not to be scrolling. */
 export const claimsSwipe = (dx: number, dy: number): boolean =>
   dx > SWIPE_REPLY_CLAIM && dx > 2 * Math.abs(dy);
 
-/** How far the row follows: with the finger up to the trigger, then ever more unwillingly. */
+/** How far the row follows the finger: all the way to the trigger, and only a part of the way beyond it. */
 export function swipeOffset(dx: number): number {
   if (dx <= SWIPE_REPLY_TRIGGER) return Math.max(0, dx);
   return Math.min(SWIPE_REPLY_MAX, SWIPE_REPLY_TRIGGER + (dx - SWIPE_REPLY_TRIGGER) / 3);
@@ -25,27 +25,27 @@ export function swipeOffset(dx: number): number {
 
 const pastTrigger = (dx: number): boolean => dx >= SWIPE_REPLY_TRIGGER;
 
-/** A mouse that is dragged over a message selects its text. */
+/** Dragging a mouse over a message selects its text, and must not pull the row. */
 const byMouse = ({ nativeEvent }: GestureResponderEvent): boolean =>
   (nativeEvent as { type?: string }).type?.startsWith('mouse') === true;
 
 interface SwipeToReplyProps {
-  /** Without it the row stays where it is. */
+  /** Without it, the row can't be pulled. */
   readonly onReply?: () => void;
   readonly children: ReactNode;
 }
 
-/** A row that answers its message when it is pulled to the right and let go. */
+/** A row that starts a reply to its message when it is pulled to the right and let go. */
 export function SwipeToReply({ onReply, children }: SwipeToReplyProps) {
   const latestOnReply = useLatest(onReply);
   const [shift] = useState(() => new Animated.Value(0));
-  // Most rows are never pulled, so the arrow waits for the first time.
+  // Most rows are never pulled, so the arrow is only drawn from the first time on.
   const [pulled, setPulled] = useState(false);
   const [gesture] = useState(() => {
     let past = false;
-    // The toolkit counts anew from the move that was claimed.
+    // The distance moved before the gesture was claimed. From there on, `dx` starts again at 0.
     let before = 0;
-    /** The finger scrolls back a long line of code, to the end of its move. */
+    /** The finger scrolls back a long line of code, so the whole gesture pulls nothing. */
     let scrolls = false;
     const settle = () => {
       past = false;
@@ -110,7 +110,7 @@ function ReplyArrow({ shift }: { readonly shift: Animated.Value }) {
   );
 }
 
-/** The browser keeps moves up and down for its own scrolling, and hands over the sideways ones. */
+/** The browser keeps vertical moves for scrolling, and leaves horizontal ones to this component. */
 const leavesScrolling = { touchAction: 'pan-y pinch-zoom' } as ViewStyle;
 
 const styles = createStyles({

@@ -34,13 +34,13 @@ test('a long text shows its start, whether the server or this device holds the r
   expect([wholeLength(remote), shownBody(remote)]).toEqual([9000, 'start']);
 });
 
-test('a call that was started says so, also without words of its own', () => {
+test('a message about a started call says so, even without a text', () => {
   expect(shownBody({ id: 'a', ts: 1, fromUserId: 'ivo', kind: 'call', body: '' })).toBe(
     'Started a group call',
   );
 });
 
-test('a long press needs something to offer', () => {
+test('a long press does nothing if there are no actions to offer', () => {
   expect(offersActions({})).toBe(false);
   expect(offersActions({ canModerate: true, stopAi: () => {} })).toBe(false);
   expect(offersActions({ react: () => {} })).toBe(true);

@@ -1,4 +1,4 @@
-// What a message's row shows, and what may be done with it.
+// Rules for what the row of a message shows, and what may be done with it.
 import { previewLine } from '../../../vocabulary/chat/previews';
 import { timeLabel } from '../../../vocabulary/dates/timeLabels';
 import type { ProfileTarget } from '../../../vocabulary/people/people';
@@ -12,7 +12,7 @@ import type { AuthorOf } from '../threadAuthors';
 export const ROW_LONG_PRESS_MS = 280;
 export const JUMBO_EMOJI_SIZES: Readonly<Record<JumboTier, number>> = { lg: 40, md: 32, sm: 26 };
 
-/** What the rows are drawn from besides their messages. One object for all; a new one draws them all again. */
+/** What all rows need besides their messages. One object for all, since a new one draws every row again. */
 export interface RowSurroundings {
   readonly selfUserId: string;
   readonly senderAuthor?: AuthorOf;
@@ -24,7 +24,10 @@ export interface RowSurroundings {
   readonly canPost: boolean;
   readonly canReact: boolean;
   readonly offersActions: boolean;
-  /** The local midnight that began today. Where the phone has changed its zone it is another one, like all times. */
+  /**
+   * The local midnight at which today began. It also changes with the phone's time zone, so that all times are drawn
+   * again.
+   */
   readonly today: number;
 }
 
@@ -36,10 +39,10 @@ export interface MessageRowProps {
   readonly around: RowSurroundings;
 }
 
-/** A message that is not hidden. */
+/** For a message that is shown, and not hidden because its author is blocked. */
 export interface OpenMessageProps extends MessageRowProps {
   readonly mine: boolean;
-  /** Messages are being picked. */
+  /** Messages are being selected. */
   readonly selecting: boolean;
 }
 
@@ -63,7 +66,7 @@ export function contentOf(message: ThreadMessage): MessageContent {
   return emojis === 1 ? { kind: 'emoji' } : { kind: 'emojis', size: JUMBO_EMOJI_SIZES[jumboTier(emojis)] };
 }
 
-/** A throw or a few emoji stand by themselves, without a bubble. */
+/** Whether a message is drawn without a bubble, as the throws of games and a few emoji are. */
 export const isBare = (
   row: MessageItemRow['kind'],
   message: ThreadMessage,
@@ -81,12 +84,12 @@ export const timeText = ({ ai, pinnedAt, editedAt, ts }: ThreadMessage): string 
 /** The text to draw, which is only the start of a long one. */
 export function shownBody(message: ThreadMessage): string {
   const { body, mentions, fullLen } = message;
-  // It may come without words, and would be an empty bubble.
+  // A message about a call may have no text, which would make an empty bubble.
   if (isCall(message) && body.trim() === '') return previewLine('', 'call');
   return fullLen === undefined ? splitLongBody(body, mentions).preview : body;
 }
 
-/** How long the whole text is when only its start is drawn. */
+/** The length of the whole text if only its start is drawn; null otherwise. */
 export const wholeLength = ({ body, fullLen }: ThreadMessage): number | null =>
   fullLen ?? (isLongBody(body) ? body.length : null);
 

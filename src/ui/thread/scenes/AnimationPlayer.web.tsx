@@ -1,4 +1,4 @@
-// Loaded with the first animation that plays. The light player knows no expressions, which would be code.
+// Loaded with the first animation that plays. The light player can't run expressions, which are code.
 import lottie from 'lottie-web/build/player/lottie_light';
 import { useLayoutEffect, useRef } from 'react';
 import { useLatest } from '../../../state/hooks/useLatest';
@@ -23,7 +23,7 @@ export function AnimationPlayer({ document, size, stopFrame, onFinish }: Animati
         renderer: 'svg',
         loop: false,
         autoplay: false,
-        // The player writes into what it is given.
+        // The player changes the document that it is given.
         animationData: structuredClone(document),
       });
       const end = () => finish.current();

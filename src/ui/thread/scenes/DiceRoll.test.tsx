@@ -28,7 +28,7 @@ test.each<[DiceKind, Record<number, string | undefined>]>([
   }
 });
 
-test('a throw moves once, while it is new', async () => {
+test('a throw is animated once, while it is new', async () => {
   const moves = vi.spyOn(Animated, 'sequence');
   const draw = async (dice: { kind: string; value: number }, ageMs: number) => {
     moves.mockClear();

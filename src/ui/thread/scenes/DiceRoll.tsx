@@ -21,11 +21,11 @@ interface Throw {
   readonly value: number;
 }
 
-/** Whether this version knows the game. */
+/** Whether this version of the app knows the game. */
 export const isRenderableDice = (dice: Throw): dice is Throw & { readonly kind: DiceKind } =>
   Object.hasOwn(DICE_KIND_LABEL, dice.kind);
 
-/** The throws that have been played since the app was started; none is played twice. */
+/** The messages whose throw has been animated since the app was started. None is animated twice. */
 const played = new Set<string>();
 
 interface DiceRollProps {
@@ -34,7 +34,7 @@ interface DiceRollProps {
   readonly ts: number;
 }
 
-/** A game throw as a small scene, which moves while the throw is new. */
+/** The throw of a game as a small scene, which is animated while the throw is new. */
 export const DiceRoll = memo(function DiceRoll({ dice, messageId, ts }: DiceRollProps) {
   const [fresh] = useState(() => systemClock.now() - ts < DICE_FRESH_MS && !played.has(messageId));
   useEffect(() => {
@@ -72,7 +72,7 @@ const BOWLED: ReadonlyMap<number, string> = new Map([
   [6, 'Strike!'],
 ]);
 
-/** What the badge under a throw says; a die, and reels that differ, have none. */
+/** The text on the badge under a throw. Null for a die, and for reels that differ. */
 export function throwResult(kind: DiceKind, value: number): ThrowResult | null {
   switch (kind) {
     case 'die':
@@ -98,7 +98,7 @@ interface Step {
   readonly easing?: EasingFunction;
 }
 
-/** A value that goes through the steps once, or stands at the end of the last one. */
+/** An animated value that goes through the steps once. Without animation, it has the last value from the start. */
 function useSteps(moves: boolean, from: number, steps: readonly Step[]): Animated.Value {
   const [value] = useState(() => new Animated.Value(moves ? from : steps.at(-1)!.to));
   // biome-ignore lint/correctness/useExhaustiveDependencies: the steps of a scene never change
@@ -127,7 +127,7 @@ const DIE_GROWTH: readonly Step[] = [
   { to: 1, ms: 200 },
 ];
 
-/** The cells of three rows of three that hold a pip. */
+/** For each number, which cells of a grid of three by three have a pip. */
 const PIPS: ReadonlyMap<number, readonly number[]> = new Map([
   [2, [0, 8]],
   [3, [0, 4, 8]],
@@ -179,7 +179,7 @@ function Reel({
 }) {
   const translateY = useSteps(moves, 0, [
     { to: -6, ms: 60 },
-    // Each a little longer, so that they stop one after another.
+    // Each reel takes a little longer, so that they stop one after another.
     { to: 8, ms: 300 + 120 * reel, easing: Easing.out(Easing.quad) },
     { to: 0, ms: 150 },
   ]);

@@ -15,7 +15,7 @@ interface AnimatedEmojiProps {
   readonly size: number;
 }
 
-/** An emoji on its own, which moves once where the server has it moving. */
+/** A single emoji, which is animated once if the server has an animation of it. */
 export const AnimatedEmoji = memo(function AnimatedEmoji({ char, size }: AnimatedEmojiProps) {
   return hasAnimatedEmoji(char) && !reduceMotion() ? (
     <Moving key={char} char={char} size={size} />
@@ -52,7 +52,7 @@ function Moving({ char, size }: AnimatedEmojiProps) {
     let gone = false;
     loadPlayable(char, serverUrl).then(
       (loaded) => gone || setPlayable(loaded),
-      // Without its player the emoji stands still.
+      // If loading fails, the emoji stands still.
       () => {},
     );
     return () => {
@@ -66,7 +66,7 @@ function Moving({ char, size }: AnimatedEmojiProps) {
       role="img"
       aria-label={`${char} (tap to replay)`}
       style={[styles.square, { minWidth: side, minHeight: side }]}
-      // No pressable: it would keep a long press from the message around it.
+      // Not a `Pressable`, which would keep a long press from the message around it.
       {...{ onClick: () => setFinished(false) }}
     >
       <Glyph char={char} size={size} hidden={playing} />

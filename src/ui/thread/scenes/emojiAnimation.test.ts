@@ -4,12 +4,12 @@ import { loadAnimEmoji, readAnimation } from './emojiAnimation';
 const document = (more: object = {}) => ({ fr: 60, op: 60, w: 100, h: 100, layers: [{ ty: 4 }], ...more });
 const read = (more: object) => readAnimation(JSON.stringify(document(more)));
 
-test('a document brings nothing along that the player would fetch', () => {
+test('an animation keeps nothing that the player would load from elsewhere', () => {
   const fonts = { list: [{ fPath: 'https://elsewhere.example/font.css', origin: 1 }] };
   expect(read({ fonts, segments: [{}], op: 90 })).toEqual({ ...document({ op: 90 }), ip: 0, assets: [] });
 });
 
-/** Each composition holds ten of the next. */
+/** Each composition contains the next one ten times. */
 const nested = Array.from({ length: 9 }, (_, i) => ({
   id: `c${i}`,
   layers: Array.from({ length: 10 }, () => ({ ty: 0, refId: `c${i + 1}` })),
@@ -46,7 +46,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.unstubAllGlobals());
 
-test('each animation is asked for once a server, and again only after a failure', async () => {
+test('each animation is requested once from a server, and again only after a failure', async () => {
   const [one, two] = ['wss://one.example/', 'wss://two.example'];
   const both = [loadAnimEmoji('1f600', one), loadAnimEmoji('1f600', one)];
   expect(await Promise.all(both)).toEqual([expect.objectContaining({ op: 60 }), expect.anything()]);

@@ -1,8 +1,8 @@
-// The animations of emoji, as the server keeps them: Lottie documents, one an emoji.
+// Loads the animations of emoji from the server: Lottie documents, one for each emoji.
 import { request } from '../../../platform/http';
 import { animEmojiBase } from '../../../vocabulary/server';
 
-/** A document that was looked through: it fetches nothing and is small enough to be drawn. */
+/** A Lottie document that has been checked: it loads nothing from elsewhere, and is small enough to be drawn. */
 export interface AnimationDocument {
   readonly fr: number;
   readonly op: number;
@@ -12,7 +12,7 @@ export interface AnimationDocument {
 
 const MAX_TEXT = 1_500_000;
 const MAX_SECONDS = 30;
-/** Shapes drawn in each frame. */
+/** Maximum number of shapes in a frame. */
 const MAX_PARTS = 20_000;
 
 type Json = { readonly [field: string]: unknown };
@@ -22,14 +22,14 @@ const listOf = (value: unknown): readonly Json[] => (Array.isArray(value) ? valu
 const isPositive = (value: unknown): boolean =>
   typeof value === 'number' && Number.isFinite(value) && value > 0;
 
-/** The most copies that a repeater makes, at rest or in any of its key frames. */
+/** The largest number of copies that a repeater makes, at rest or in any of its key frames. */
 function copiesOf({ c }: Json): number {
   const steps = isRecord(c) ? [c.k].flat() : [];
   const counts = steps.map((step) => Number(isRecord(step) ? [step.s].flat()[0] : step));
   return Math.max(1, ...counts.filter((count) => !Number.isNaN(count)));
 }
 
-/** Counts what is really drawn: a short document can repeat itself a million times over. */
+/** Counts the shapes that are really drawn: a short document can repeat itself a million times. */
 function countParts(layers: readonly Json[], compositions: ReadonlyMap<unknown, readonly Json[]>): number {
   let spent = 0;
   const spend = () => {
@@ -69,7 +69,7 @@ function isDrawable(layers: readonly Json[], assets: readonly Json[]): boolean {
   }
 }
 
-/** Null for what can't be played here; throws when the text is no JSON at all. */
+/** Returns null for an animation that can't be played here, and throws if the text is not JSON. */
 export function readAnimation(text: string): AnimationDocument | null {
   if (text.length > MAX_TEXT) return null;
   const document: unknown = JSON.parse(text);
@@ -79,7 +79,7 @@ export function readAnimation(text: string): AnimationDocument | null {
   const layers = listOf(document.layers);
   const assets = listOf(document.assets);
   if (layers.length === 0 || !assets.every(isEmbedded) || !isDrawable(layers, assets)) return null;
-  // Nothing else goes to the player: fonts and further segments would be fetched from where they say.
+  // Only these fields go to the player. It would load fonts and further segments from any address in the document.
   return { v, w, h, fr, ip, op, layers, assets, markers } as AnimationDocument;
 }
 
@@ -97,7 +97,7 @@ async function load(url: string): Promise<AnimationDocument | null> {
   return null;
 }
 
-/** Null when the server has none. Each is asked for once; only a failed try is made again. */
+/** Null if the server has no such animation. Each is requested once, and again only after a failure. */
 export function loadAnimEmoji(name: string, serverUrl: string): Promise<AnimationDocument | null> {
   const url = `${animEmojiBase(serverUrl)}/${name}.json`;
   const loading = loads.get(url) ?? load(url);

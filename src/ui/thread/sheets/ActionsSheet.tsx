@@ -21,7 +21,7 @@ import { MessageActionsSheet } from './MessageActionsSheet';
 import { type ActionEffects, forwardSubject, messageActions } from './messageActions';
 import { copyMessage, wholeText } from './messageCopy';
 
-/** What can be done with the message that was pressed. */
+/** The actions on the message that was pressed. */
 export function ActionsSheet() {
   const target = useThreadState(({ actionTarget }) => actionTarget);
   return target && <OpenActions target={target} />;
@@ -30,7 +30,7 @@ export function ActionsSheet() {
 function OpenActions({ target }: { readonly target: ActionTarget }) {
   const thread = useThread();
   const { selfUserId, people } = thread.conversation;
-  // It may have changed since, by an edit or a pin.
+  // The message may have been edited or pinned since.
   const message = useMessageNow(target.message);
   const allowed = useConversationFields(({ actions, writing, media }) => ({
     ...actions,
@@ -80,7 +80,7 @@ function effectsOn(message: ThreadMessage, held: Attachment | undefined, thread:
   };
 }
 
-/** With the video that was held, else with the first that is on this device. */
+/** Actions on the video that was held, else on the first one that is on this device. */
 function videoEffects(
   { attachments = [], fromUserId, sealed }: ThreadMessage,
   held: Attachment | undefined,
@@ -113,7 +113,7 @@ async function forward(
     return;
   }
   const subject = forwardSubject(message, body, conversation);
-  // It may be deleted while the person chooses where it goes, and no server takes it then.
+  // The message may be deleted while the person chooses a destination. The server rejects the forward then.
   const refusal = () =>
     isGoneFromWindow(message, conversation.history) ? "Couldn't forward — the message was deleted" : null;
   if (subject && isStillOpen()) conversation.actions.forward?.({ ...subject, refusal });

@@ -15,7 +15,7 @@ function reader(fetchFull: FetchFullText, more: object = {}) {
   return { ...handlers, sheet, shown: render(sheet(more)) };
 }
 
-test('the whole text is fetched, again after a failure, read and copied', async () => {
+test('the whole text is loaded, again after a failure, and can be read and copied', async () => {
   const fetchFull = vi.fn<FetchFullText>().mockResolvedValueOnce(null).mockResolvedValueOnce(long);
   const { onClose, onCopied, shown } = reader(fetchFull, { editedAt: 7 });
   await shown;
@@ -41,7 +41,7 @@ test('the whole text is fetched, again after a failure, read and copied', async 
   expect(onClose).toHaveBeenCalledOnce();
 });
 
-test('an answer for another message is not shown, and a text at hand not fetched', async () => {
+test('a response for another message is not shown, and a text that is on this device is not requested', async () => {
   const answers = new Map<string, (text: string) => void>();
   const fetchFull = vi.fn((id: string) => new Promise<string>((resolve) => answers.set(id, resolve)));
   const { shown, sheet } = reader(fetchFull);

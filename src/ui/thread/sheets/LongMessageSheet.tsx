@@ -60,7 +60,7 @@ function useFullText({ id, editedAt, localFull }: LongReaderTarget, fetchFull: F
 
 interface LongMessageSheetProps {
   target: LongReaderTarget;
-  /** Answers null when the text can't be had. */
+  /** Resolves to null if the text can't be loaded. */
   fetchFull: FetchFullText;
   selfId: string;
   onClose: () => void;

@@ -18,11 +18,11 @@ import { colors, space, touch, typeScale } from '../../theme';
 const QUICK_REACTIONS = ['👍', '❤️', '😂', '😮', '😢', '🙏', '🔥', '🎉'] as const;
 
 const QUICK_WIDTH = 40;
-/** The way to all other emoji, and the edges of the sheet. */
+/** Width of the button for all other emoji, and of the edges of the sheet. */
 const BESIDE_QUICK = 60;
 
 const PICKER_SHARE = 0.75;
-/** Where the keyboard makes the window itself smaller, the picker needs more than its share. */
+/** Minimum height of the picker, for windows that become smaller when the keyboard opens. */
 const LEAST_PICKER = 560;
 
 export interface MessageAction {
@@ -57,7 +57,7 @@ export function MessageActionsSheet({ onReact, onClose, actions = [], note }: Me
       onClose={onClose}
       onRequestClose={picking ? () => setPicking(false) : onClose}
       extraBottomPad={picking ? keyboard : 0}
-      // Above a keyboard it takes all the room that a sheet may have.
+      // Above a keyboard, the sheet takes the greatest height that a sheet may have.
       sheetStyle={
         picking && { height: keyboard > 0 ? '100%' : Math.max(LEAST_PICKER, windowHeight * PICKER_SHARE) }
       }
@@ -83,7 +83,7 @@ interface QuickReactionsProps {
 }
 
 function QuickReactions({ picking, onReact, onToggle }: QuickReactionsProps) {
-  // Loads meanwhile, so that the whole picker opens at once.
+  // Loads the emoji table in advance, so that the picker opens without delay.
   useEmojiCatalogue();
   const tone = useStore(skinToneStore);
   const room = useWindowDimensions().width - BESIDE_QUICK;

@@ -2,7 +2,6 @@ import { patch } from '../../../state/store';
 import { useConversationFields, useThread, useThreadState } from '../threadContext';
 import { PinnedSheet } from './PinnedSheet';
 
-/** The pinned messages, while they are looked at. */
 export const OpenPins = () => useThreadState(({ pinsOpen }) => pinsOpen) && <Pins />;
 
 function Pins() {

@@ -29,7 +29,6 @@ interface PinnedSheetProps {
   readonly blockedIds?: ReadonlySet<string>;
 }
 
-/** The pinned messages of a conversation. */
 export function PinnedSheet(props: PinnedSheetProps) {
   const { records, onClose } = props;
   const { height } = useWindowDimensions();

@@ -11,7 +11,7 @@ import { colors, iconSize, radius, space, typeScale } from '../../theme';
 import { useThread, useThreadState } from '../threadContext';
 import { copyMessages } from './messageCopy';
 
-/** Copies the messages that are being picked, or lets go of them. */
+/** Shown while messages are being selected: copies them, or ends the selection. */
 export function SelectionBar() {
   const { state, conversation } = useThread();
   const { top } = useSafeInsets();
@@ -66,7 +66,7 @@ const styles = createStyles({
     paddingBottom: space.sm,
     backgroundColor: colors.bgElevated,
   },
-  // As high as the header beneath.
+  // Makes the bar as high as the header that it covers.
   count: { flex: 1, color: colors.text, fontSize: typeScale.titleLg, lineHeight: 40, fontWeight: '600' },
   copy: {
     minHeight: 32,

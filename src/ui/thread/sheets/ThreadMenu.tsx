@@ -6,7 +6,7 @@ import { type ThreadMenuRow, ThreadMenuSheet } from './ThreadMenuSheet';
 
 const NO_ROWS: readonly ThreadMenuRow[] = [];
 
-/** Opens what else can be done with the conversation; not there when that is nothing. */
+/** Opens the menu of the conversation. Draws nothing if the menu would be empty. */
 export function ThreadMenu({ rows = NO_ROWS }: { readonly rows?: readonly ThreadMenuRow[] }) {
   const thread = useThread();
   const title = useConversation((conversation) => conversation.title);

@@ -19,7 +19,6 @@ interface ThreadMenuSheetProps {
   readonly onClose: () => void;
 }
 
-/** What else can be done with a conversation. */
 export function ThreadMenuSheet({ title, rows, onClose }: ThreadMenuSheetProps) {
   return (
     <BottomSheet accessibilityLabel={title} onClose={onClose} scrollable>

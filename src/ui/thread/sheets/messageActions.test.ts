@@ -73,7 +73,7 @@ test.each<[string, ThreadMessage, MessageOperations & { canPost?: boolean; carri
   expect(actions.map(({ key }) => key).join(' ')).toBe(keys);
 });
 
-test('a message forwarded once more keeps its first author and counts what it lost', () => {
+test('a message that is forwarded again keeps its first author, and counts the attachments that it lost', () => {
   const forwardedFrom = { authorName: 'Bob', sourceKind: 'dm', droppedAttachments: 2 } as const;
   expect(forwardSubject({ ...theirs, forwardedFrom }, 'whole text', conversation)).toMatchObject({
     ref: 'group:crew',

@@ -1,4 +1,4 @@
-// What can be done with a message, in the order in which it is offered.
+// The actions on a message, in the order in which they are offered.
 import { aiStopLabel } from '../../../vocabulary/aiTexts';
 import { authorLabel } from '../../../vocabulary/people/names';
 import type { Conversation, MessageOperations, ThreadMessage } from '../conversation';
@@ -7,17 +7,17 @@ import { isCall } from '../row/messageRowRules';
 import { authorOf } from '../threadAuthors';
 import type { MessageAction } from './MessageActionsSheet';
 
-/** What the thread itself does with the message. */
+/** The actions that the thread carries out itself. */
 export interface ActionEffects {
   readonly reply: () => void;
   readonly forward: () => void;
   readonly edit: () => void;
   readonly copy: () => void;
   readonly select: () => void;
-  /** Absent without a video that is on this device. */
+  /** Absent if no video of the message is on this device. */
   readonly saveVideo?: () => void;
   readonly openVideo?: () => void;
-  /** Asks first. */
+  /** Asks for confirmation first. */
   readonly remove: () => void;
 }
 
@@ -101,7 +101,9 @@ export function messageActions(
   return rows.filter((row) => row !== undefined && row !== false);
 }
 
-/** The message as it is sent on, with its whole text: a long one is loaded with its beginning alone. */
+/**
+ * The message to be forwarded. `body` is its whole text, since only the start of a long one is loaded with the message.
+ */
 export function forwardSubject(
   message: ThreadMessage,
   body: string,

@@ -1,4 +1,4 @@
-// Copies one message or several, the long ones whole where that is possible.
+// Copies one or several messages, with the whole text of long ones if it can be loaded.
 import { clipboard } from '../../../platform/clipboard';
 import { device } from '../../../platform/device';
 import { toast } from '../../../platform/toast';
@@ -10,7 +10,7 @@ import type { Conversation, ThreadMessage } from '../conversation';
 import { isCall } from '../row/messageRowRules';
 import { authorOf, UNKNOWN_SENDER } from '../threadAuthors';
 
-/** From this level on Android itself shows what was copied. */
+/** From this API level on, Android itself shows what was copied. */
 const SHOWS_COPIES_API = 33;
 
 export function copyNotice(text: string, important = false): void {
@@ -29,7 +29,7 @@ async function copy(text: string, done: string, important = false): Promise<void
 
 type LongTextSource = Pick<Conversation, 'longText' | 'ref'>;
 
-/** The text of a message that was loaded with its beginning alone; null when it can't be had. */
+/** Loads the whole text of a message of which only the start has been loaded. Null if that fails. */
 export async function fullTextOf(
   { id, editedAt }: Pick<ThreadMessage, 'id' | 'editedAt'>,
   { longText, ref }: LongTextSource,
@@ -37,7 +37,7 @@ export async function fullTextOf(
   return longText && ref ? longText.fetchFull(ref, id, editedAt) : null;
 }
 
-/** The text of one message, which may take a while and says so; null when only its beginning can be had. */
+/** The whole text of a message. If it has to be loaded, a toast says so. Null if that fails. */
 export async function wholeText(message: ThreadMessage, source: LongTextSource): Promise<string | null> {
   const { id, editedAt, body, fullLen } = message;
   if (fullLen === undefined) return body;

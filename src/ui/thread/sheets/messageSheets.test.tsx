@@ -19,7 +19,7 @@ test('the sheet of a message closes before the chosen action runs', async () => 
   expect(log.mock.calls).toEqual([['close'], ['reply']]);
 });
 
-test('a reaction goes out in the skin tone, and back closes the open picker first', async () => {
+test('a reaction has the chosen skin tone, and back closes the open picker first', async () => {
   setEmojiSkinTone(5);
   const onReact = vi.fn();
   const onClose = vi.fn();
@@ -35,7 +35,7 @@ test('a reaction goes out in the skin tone, and back closes the open picker firs
   expect(onClose).toHaveBeenCalledTimes(2);
 });
 
-test('a pinned message says whose it is, and nothing more of a blocked person’s', async () => {
+test('a pinned message names its author, and that of a blocked person shows nothing more', async () => {
   const log = vi.fn();
   const pin = (id: string, fromUserId: string, body: string): ChatMessage => ({
     id,
@@ -68,7 +68,7 @@ test('a pinned message says whose it is, and nothing more of a blocked person’
   expect(log.mock.calls).toEqual([['unpin', '2'], ['close'], ['jump', '1']]);
 });
 
-test('a full message takes no more attachments, but a file can still be handed over', async () => {
+test('a full message takes no more attachments, but a file transfer is still possible', async () => {
   const onPick = vi.fn();
   const transfer = { key: 'file', fileMode: 'transfer' } as const;
   await render(

@@ -24,7 +24,7 @@ import { Lightbox } from './Lightbox';
 const COLUMNS = 3;
 const SHEET_SHARE = 0.78;
 
-/** All pictures of the conversation, while they are looked through. */
+/** The sheet with all pictures of the conversation. */
 export function OpenGallery() {
   const { ref } = useThread().conversation;
   return useThreadState(({ galleryOpen }) => galleryOpen) && ref && <GallerySheet conversationRef={ref} />;
@@ -130,7 +130,7 @@ function PictureList(props: PictureListProps) {
       data={rows}
       keyExtractor={({ key }) => key}
       renderItem={drawRow}
-      // Pictures take much memory; those out of sight come back at once.
+      // Keeps few rows mounted: pictures take much memory, and come back at once.
       windowSize={5}
       onEndReached={onNearEnd}
       onEndReachedThreshold={0.5}
@@ -163,7 +163,7 @@ interface StretchProps {
   readonly onLookFurther: () => void;
 }
 
-/** Stands in place of the pictures while there are none. */
+/** Shown while there are no pictures. */
 function NoPictures({ now, onLookFurther }: StretchProps) {
   const { hasFailed, isLoaded, isLoading, hasMore, olderFailed } = now;
   if (hasFailed) return <Line testID="gallery-unavailable" text="Media gallery unavailable." />;

@@ -22,15 +22,15 @@ import { useConversation } from '../threadContext';
 
 const SAVED_MS = 4000;
 
-/** What lies beyond the pictures that are loaded. */
+/** Whether there are pictures beyond those that are loaded, and how to load them. */
 interface MorePictures extends Omit<PagedPictures, 'keys'>, PagerActions {}
 
 interface LightboxProps {
   readonly pictures: readonly PictureSubject[];
-  /** The place of the first one to be shown. */
+  /** Index of the picture that is shown first. */
   readonly first: number;
   readonly more?: MorePictures;
-  /** Leads to the message of the picture at that place. */
+  /** Goes to the message of the picture with this index. */
   readonly onShowInChat?: (index: number) => void;
   readonly onClose: () => void;
 }
@@ -84,7 +84,7 @@ export function Lightbox({ pictures, first, more, onShowInChat, onClose }: Light
 
 interface PageProps extends Pick<LightboxProps, 'onClose'> {
   readonly picture: PictureSubject;
-  /** Absent for a picture that is the only one. */
+  /** Absent if there is only one picture. */
   readonly place?: { readonly index: number; readonly count: number; readonly hasMore: boolean };
   readonly failedAtEnd: boolean;
   readonly onShowInChat?: () => void;

@@ -5,14 +5,15 @@ import { drawnAttachments } from '../media/MediaAlbum';
 import { useThread, useThreadState } from '../threadContext';
 import { Lightbox } from './Lightbox';
 
-/** The pictures of the message whose picture was opened. */
+/** The pictures of a message in full screen, beginning with the one that was pressed. */
 export function OpenPicture() {
   const { state, conversation } = useThread();
   const opened = useThreadState(({ picture }) => picture);
   if (!opened) return null;
   const { message, mediaId } = opened;
   const attachments = imageAttachments(drawnAttachments(message.attachments)).filter(
-    // No server has one that is Direct-only, and the message itself says how to get it.
+    // The server never has a direct-only picture. If it has not arrived yet, its card in the message says how to get
+    // it.
     (attachment) =>
       !isDirectAttachment(attachment) || conversation.media?.client.isLocal(attachment, message.fromUserId),
   );

@@ -10,7 +10,7 @@ import { iconSize, space } from '../../theme';
 import { VideoPlayer, type VideoPlayerHandle } from '../media/VideoPlayer';
 import { type PlayedVideo, useThread, useThreadState } from '../threadContext';
 
-/** The video that plays over the whole screen. */
+/** The video that plays in full screen. */
 export function OpenVideo() {
   const video = useThreadState(({ video }) => (video?.where === 'screen' ? video : null));
   return video && <FullVideo video={video} />;

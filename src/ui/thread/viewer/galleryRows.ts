@@ -5,7 +5,7 @@ export type GalleryRow =
   | { readonly kind: 'month'; readonly key: string; readonly label: string }
   | { readonly kind: 'pictures'; readonly key: string; readonly row: GridRow<GalleryCell> };
 
-/** `index` is its place among all pictures. */
+/** `index` is the position among all pictures. */
 interface GalleryCell {
   readonly entry: GalleryEntry;
   readonly index: number;

@@ -48,7 +48,7 @@ test('a picture stays open while its conversation goes on, and closes when its m
   await expect.element(page.getByText('a.webp')).not.toBeInTheDocument();
 });
 
-test('a picture that the server has lost is asked for, from the message or over the screen', async () => {
+test('a picture that the server has lost can be requested, in its message and in full screen', async () => {
   const held = sampleMedia();
   const requestMedia = vi.spyOn(held.media.sync, 'requestMedia');
   await open(held, { history: { messages: [message(1, 'noor', [sampleAttachment('a')])] } });
@@ -57,7 +57,7 @@ test('a picture that the server has lost is asked for, from the message or over 
   expect(requestMedia).toHaveBeenCalledWith('group:crew', 'm1', 'a');
 });
 
-test('a Direct-only item is got on demand, and shown once it is here', async () => {
+test('a direct-only attachment is requested on demand, and shown once it has arrived', async () => {
   const held = sampleMedia();
   const [item, missing] = ['a', 'b'].map((id) => sampleAttachment(id, { name: '', retention: 'direct' }));
   held.setDirect('a', { state: 'waiting', progress: null });
@@ -68,7 +68,7 @@ test('a Direct-only item is got on demand, and shown once it is here', async () 
   await expect.element(page.getByRole('progressbar')).toHaveAttribute('aria-valuenow', '40');
   await held.store.intake().put(item!, picture, 'received');
   await button('Image, open full screen').click();
-  // The other one can't be paged to: only its message says how to get it.
+  // The other picture is not among these: only its card in the message says how to get it.
   await expect.element(page.getByRole('img', { name: 'Image', exact: true })).toBeVisible();
   expect(button('Next image').query()).toBeNull();
   await button('Close image').click();
@@ -80,7 +80,7 @@ const entry = (id: string, fromUserId: string, month: number) => ({
   attachments: [sampleAttachment(id)],
 });
 
-test('the gallery shows the pictures by month, none of blocked people, and looks further back, and lets go of what is deleted', async () => {
+test('the gallery shows pictures by month, without those of blocked people, loads older ones and removes deleted ones', async () => {
   const held = sampleMedia();
   held.history.push({ items: [entry('a', 'noor', 2), entry('b', 'eve', 2)], hasMore: true });
   const jumpTo = vi.fn();
@@ -91,7 +91,7 @@ test('the gallery shows the pictures by month, none of blocked people, and looks
   await button('More for Saturday crew').click();
   await button('Media gallery').click();
   await expect.element(page.getByRole('heading', { name: 'March 2026' })).toBeVisible();
-  // The older page didn't come.
+  // The request for the older page has failed.
   held.history.push({ items: [entry('c', 'ivo', 1)], hasMore: false });
   await button('Try again').click();
   await expect.element(page.getByRole('heading', { name: 'February 2026' })).toBeVisible();
@@ -102,7 +102,7 @@ test('the gallery shows the pictures by month, none of blocked people, and looks
   expect(jumpTo).toHaveBeenCalledWith('m-c');
 });
 
-test('a step past the last picture leads to the next one, even where it had to be asked for again', async () => {
+test('a step past the last picture leads to the next one, even if that had to be requested again', async () => {
   const held = sampleMedia();
   await held.store.intake().put(sampleAttachment('a'), picture, 'received');
   held.history.push({ items: [entry('a', 'noor', 2)], hasMore: true });
@@ -116,7 +116,7 @@ test('a step past the last picture leads to the next one, even where it had to b
   await expect.element(page.getByText('2/2')).toBeVisible();
 });
 
-/** How bright it is there, from 0 to 255, as it stands on the screen. */
+/** The brightness at these spots of the screen, from 0 to 255. */
 async function brightness(shown: Locator, spots: readonly (readonly [x: number, y: number])[]) {
   const png = await page.screenshot({ element: shown, save: false });
   const bitmap = await createImageBitmap(await (await fetch(`data:image/png;base64,${png}`)).blob());
@@ -125,7 +125,7 @@ async function brightness(shown: Locator, spots: readonly (readonly [x: number, 
   return spots.map(([x, y]) => pen.getImageData(x * bitmap.width, y * bitmap.height, 1, 1).data[1]!);
 }
 
-test('black lines on a transparent ground are seen in their message, and fill the screen when opened', async () => {
+test('black lines on a transparent background are visible in their message and in full screen', async () => {
   const held = sampleMedia();
   const canvas = new OffscreenCanvas(8, 6);
   canvas.getContext('2d')!.fillRect(0, 0, 4, 6);
@@ -158,7 +158,7 @@ test('of several videos, the one that was held is saved', async () => {
   await page.getByRole('button', { name: /Play video Snow/ }).click({ button: 'right' });
   await page.getByText('Save video to…').click();
   expect(save.mock.calls).toEqual([[videos[1], 'noor']]);
-  // This one has not been loaded, and no other is saved in its place.
+  // This video has not been loaded, and no other is saved in its place.
   await page.getByRole('button', { name: /Download video Fog/ }).click({ button: 'right' });
   await expect.element(page.getByText('Copy text')).toBeVisible();
   expect(page.getByText('Save video to…').query()).toBeNull();

@@ -21,7 +21,7 @@ interface ComposerBannerProps {
   readonly badge?: ReactNode;
   readonly snippet: string;
   readonly action?: ReactNode;
-  /** What a screen reader calls the close button. */
+  /** Label of the close button, for screen readers. */
   readonly closeLabel: string;
   readonly onClose: () => void;
 }
@@ -65,7 +65,7 @@ interface ReplyBannerProps {
 
 export function ReplyBanner({ target, resolveAuthor, onClose }: ReplyBannerProps) {
   const author = resolveAuthor(target.fromUserId, target.fromKind);
-  // Its author may change it while the answer is being written.
+  // The message may be edited while its reply is being written.
   const { body } = useMessageNow(target);
   return (
     <ComposerBanner
@@ -85,7 +85,7 @@ interface AsideBannerProps {
   readonly onLetGo: () => void;
 }
 
-/** A text that waits beside the field until the person wants it there. */
+/** A text that was set aside while another one was being written. The person can put it back into the field. */
 export const AsideBanner = ({ text, onTakeUp, onLetGo }: AsideBannerProps) => (
   <ComposerBanner
     icon="history"

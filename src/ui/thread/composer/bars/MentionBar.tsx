@@ -13,7 +13,7 @@ import { mentionKey } from '../mentionPicks';
 
 interface MentionBarProps {
   readonly matches: readonly MentionCandidate[];
-  /** Whom the keyboard would take. */
+  /** The person whom the arrow keys have chosen. */
   readonly marked?: MentionCandidate;
   readonly onPick: (candidate: MentionCandidate) => void;
 }
@@ -45,7 +45,7 @@ function MentionChip({ candidate, isMarked, onPick }: MentionChipProps) {
   const isBot = kind === 'bot';
   const spoken = [`Mention ${name}`, tag, isBot && BOT_SPOKEN].filter(Boolean).join(', ');
   const chip = useRef<View>(null);
-  // The focus stays in the text field, so a screen reader would not notice.
+  // The focus stays in the text field, so a screen reader would not notice the choice.
   useEffect(() => {
     if (!isMarked) return;
     bringIntoView(chip.current);

@@ -17,7 +17,7 @@ import type { SlashArgsView, SlashChoiceRow, SlashPickRow, SlashViewState } from
 
 interface SlashBarProps {
   readonly view: SlashViewState;
-  /** The text was to be sent and its options didn't allow it. */
+  /** The person has tried to send the command, but its options didn't allow it. */
   readonly tried: boolean;
   readonly status?: CommandStatus;
   readonly onPick: (row: SlashPickRow) => void;
@@ -26,7 +26,7 @@ interface SlashBarProps {
   readonly onDismissStatus: () => void;
 }
 
-/** The commands of the channel's bots above the composer, and how the last one went. */
+/** The bot commands above the composer, and the result of the last one. */
 export function SlashBar({
   view,
   tried,
@@ -41,7 +41,7 @@ export function SlashBar({
       {view.mode === 'pick' && <PickList rows={view.rows} onPick={onPick} onDismiss={onDismissList} />}
       {view.mode === 'args' && <ArgsCard view={view} tried={tried} onChoice={onChoice} />}
       <View aria-live="polite">
-        {/* A command that failed is in the field again, and its options stand above. */}
+        {/* A command that failed is in the field again. Its error shows although its options are open above. */}
         {status && (view.mode === 'none' || status.tone === 'error') && (
           <StatusLine status={status} onDismiss={onDismissStatus} />
         )}
@@ -97,7 +97,7 @@ function PickList({ rows, onPick, onDismiss }: PickListProps) {
   );
 }
 
-/** Stays as it is while the rows around it come and go with each letter. */
+/** Memoised, since the rows around it come and go with each letter. */
 const PickRow = memo(function PickRow({
   entry,
   recent,
@@ -151,7 +151,7 @@ function optionHint({ option }: SlashSlot): string {
   return `${option.name}: ${option.description} (${type})`;
 }
 
-/** The line under a command. What is wrong with the option being typed is held back until a send is tried. */
+/** The help line under a command. An error in the option being typed shows only after the person has tried to send. */
 function slashHelp({ entry, parse }: SlashArgsView, tried: boolean): { text: string; error: boolean } {
   const { slots, active, args } = parse;
   const error = tried
@@ -246,7 +246,7 @@ function StatusLine({
 }
 
 const styles = createStyles({
-  // Rather than push the field out of a low window.
+  // May shrink, instead of pushing the text field out of a low window.
   bar: { flexShrink: 1, minHeight: 0 },
   head: {
     flexDirection: 'row',
@@ -263,7 +263,7 @@ const styles = createStyles({
     gap: space.sm,
     minHeight: touch.min,
     paddingHorizontal: space.md,
-    // The scroller would cut the frame of the focus.
+    // The scroller would cut off an outline outside the row.
     outlineOffset: -2,
   },
   pressed: { backgroundColor: colors.bgElevated },

@@ -36,7 +36,7 @@ const handlers = () => ({
 });
 const viewOf = (text: string) => slashView(text, text.length, entries, recents, null);
 
-test('the bars leave the focus, and with it the keyboard, to the text field', async () => {
+test('the bars leave the focus in the text field, so that the keyboard stays open', async () => {
   const slash = handlers();
   const onMention = vi.fn();
   const onApply = vi.fn();
@@ -66,7 +66,7 @@ test('the bars leave the focus, and with it the keyboard, to the text field', as
   expect(onApply.mock.calls).toEqual([['spoiler']]);
 });
 
-test('the help line holds back what is wrong with the option being typed', async () => {
+test('the help line shows no error of the option that is being typed', async () => {
   const show = (text: string, tried = false) => (
     <SlashBar view={viewOf(text)} tried={tried} {...handlers()} />
   );
@@ -84,7 +84,7 @@ test('the help line holds back what is wrong with the option being typed', async
   }
 });
 
-test('a value is offered, and why the last command failed shows above it in the field', async () => {
+test('the values of an option are offered, with the error of the last command above them', async () => {
   const slash = handlers();
   const show = (text: string, tone: CommandStatus['tone']) => {
     const status: CommandStatus = { tone, text: `It is ${tone}.`, at: 0, key: '' };
