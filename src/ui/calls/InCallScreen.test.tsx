@@ -74,7 +74,7 @@ test.each(['without a picture', 'with the own camera on'])(
   },
 );
 
-test('buttons take no press before anybody could read them', async () => {
+test('buttons ignore presses in their first moment, before anybody could read them', async () => {
   const leave = vi.fn();
   await show(sampleCall([samplePerson('Ben', { micOff: true })], { leave }));
   await expect.element(page.getByRole('img', { name: 'Ben, muted' })).toBeVisible();

@@ -1,5 +1,5 @@
-// The emoji that the app offers, with their names and search words. Heavy: screens reach it through
-// `useEmojiCatalogue` or `loadEmojiCatalogue`, which keep it in a chunk of its own.
+// The emoji that the app offers, with their names and search words. Heavy, so components load it through
+// `useEmojiCatalogue`, as a chunk of its own.
 import { EMOJI_GROUPS, GENERATED_EMOJI } from './generated/emojiTable';
 import { SHORTCODE_ROWS } from './generated/shortcodeTable';
 

@@ -20,7 +20,7 @@ export interface ThreadHeaderProps {
   readonly onPressTitle?: () => void;
   readonly isMuted?: boolean;
   readonly menuRows?: readonly ThreadMenuRow[];
-  /** Stands at the end. */
+  /** Stands at the end of the header. */
   readonly headerAction?: ReactNode;
 }
 

@@ -100,7 +100,7 @@ export interface ConversationPeople {
   readonly seenByAt?: string;
 }
 
-/** What the composer offers. */
+/** What the composer needs of the conversation. */
 export interface ConversationWriting {
   readonly canPost: boolean;
   /** Messages may have attachments here, as far as the server takes any. */
@@ -139,7 +139,7 @@ export interface MessageOperations extends Partial<Pick<Chat, 'react' | 'edit' |
   readonly stopAi?: (userId: string) => void;
 }
 
-/** The own messages that the server has not stored yet. */
+/** The person's own messages that the server has not stored yet. */
 export interface UnsentMessages extends UnsentTexts {
   /** What a secret thread says about failed messages, by nonce. */
   readonly wordings?: ReadonlyMap<string, { readonly label: string; readonly retryable: boolean }>;

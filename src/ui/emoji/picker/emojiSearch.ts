@@ -2,7 +2,7 @@ import type { EmojiEntry } from '../catalogue';
 import { SEARCH_LIMIT } from '../pickerIcons';
 import type { EmojiCatalogue } from '../useEmojiCatalogue';
 
-/** The catalogue's entries of these emoji, without those that it doesn't know. */
+/** The entries of these emoji. Those that the catalogue doesn't have are left out. */
 export const resolveEmojiChars = (
   catalogue: Pick<EmojiCatalogue, 'EMOJI_BY_CHAR'>,
   chars: readonly string[],

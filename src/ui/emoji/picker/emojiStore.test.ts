@@ -18,7 +18,7 @@ test('an emoji picked moves to the front in its plain form, and the oldest falls
   expect([recents[0], recents[1], recents.at(-1)]).toEqual(['👍', 'e47', 'e1']);
 });
 
-test('a pick made before the stored emoji are read, or while they can’t be, loses none', async () => {
+test('emoji picked while the stored ones are being read, or can’t be, are not lost', async () => {
   const storage = createFakeSecureStore({ [RECENTS]: '["🎉","👍"]' });
   storage.broken = true;
   const store = new EmojiStore(storage);
@@ -32,7 +32,7 @@ test('a pick made before the stored emoji are read, or while they can’t be, lo
   expect(await storage.get(RECENTS)).toBe('["🔥","👍","🎉"]');
 });
 
-test('a tone chosen while the stored one is being read stands', async () => {
+test('a skin tone chosen while the stored one is being read is kept', async () => {
   const storage = createFakeSecureStore({ [TONE]: '3' });
   const store = new EmojiStore(storage);
   const loading = store.loadEmojiSkinTone();

@@ -42,7 +42,7 @@ test('every question gets an answer: by the person, a newer question, or the end
   expect(await third).toBe(false);
 });
 
-test('the most pressing sheet is shown', () => {
+test('of several sheets, the most urgent one is shown', () => {
   const question = { request, id: 1, answer() {} };
   const asking = { role: 'approver', phase: 'asking' } as const;
   const sending = { role: 'approver', phase: 'sending' } as const;

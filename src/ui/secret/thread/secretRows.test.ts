@@ -54,7 +54,7 @@ test('a message from before a change of keys says whose keys changed', () => {
   ]);
 });
 
-test('a secret message shows what its author signed, and a shut one only why it is shut', () => {
+test('a secret message shows what its author signed, and one that can’t be opened only the reason', () => {
   const { rows } = secretThreadRows(
     [
       opened('1', 'hi', { warnings: ['skew'], forwardedFrom: 'Ben' }),

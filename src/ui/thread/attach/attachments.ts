@@ -33,7 +33,7 @@ export interface AttachmentsState {
   readonly retention: RetentionPick | null;
   /** The picker is open, or its picks are still in preparation. */
   readonly picking: boolean;
-  /** How many picks were left out. */
+  /** How many of the picked files could not be added. */
   readonly dropped: number;
   readonly notice: string | null;
   /** Why the last upload failed. */

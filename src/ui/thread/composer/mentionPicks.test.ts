@@ -15,7 +15,7 @@ test.each([
   expect(detectMentionQuery(text, text.length)).toEqual(expected);
 });
 
-test('a mention is looked for before the caret and outside the excluded spans', () => {
+test('a mention is only looked for before the caret, and outside the excluded spans', () => {
   expect(detectMentionQuery('@Ada', 0)).toBe(null);
   expect(detectMentionQuery('@Ada', 2)).toEqual({ query: 'A', start: 0 });
   expect(detectMentionQuery('a @b', 4, [{ start: 0, end: 3 }])).toBe(null);

@@ -49,7 +49,7 @@ test.each<[string, Submit['kind'], Partial<ComposerText>?, EditState?]>([
   expect(submitOf(composer, editing ?? null, { slash, textCap: 30 }, NO_MEDIA).kind).toBe(kind);
 });
 
-test('a text goes with its reply and with the people whose names it still holds', () => {
+test('a text is sent with its reply, and mentions the people whose names are still in it', () => {
   const picked = [
     { userId: 'a', name: 'Ann' },
     { userId: 'b', name: 'Bob' },

@@ -27,7 +27,7 @@ export interface ComposerText {
   readonly dismissedAt: string | null;
 }
 
-/** The command in the text, with what there is to pick from. */
+/** What to suggest while the text is a command, or the options of one. */
 export function commandView(
   { text, selection, chosen, dismissedAt }: ComposerText,
   edit: EditState | null,

@@ -16,7 +16,7 @@ import type { ForwardSendState } from './usePhoneForwardSend';
 interface ForwardSheetProps {
   readonly subject: ForwardSubject;
   readonly destinations: readonly ForwardDestination[];
-  /** The server takes forwarded attachments. */
+  /** The server lets forwarded messages keep their attachments. */
   readonly carriesMedia: boolean;
   readonly sending?: ForwardSendState;
   readonly onConfirm: (destination: ForwardDestination) => void;

@@ -1,4 +1,4 @@
-// Where a message can be forwarded to, and what is said about one that was.
+// Where a message can be forwarded to, and the texts of one that was forwarded.
 
 import type { ForwardRecord } from '../../../vocabulary/chat/messages';
 import type { ChatPlace, ConversationRef } from '../../../vocabulary/chat/places';

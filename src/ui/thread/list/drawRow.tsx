@@ -1,4 +1,4 @@
-// How each kind of row of a thread is drawn.
+// Chooses the component for each kind of row in a thread.
 import { memo, type ReactNode, useCallback, useMemo } from 'react';
 import { View } from 'react-native';
 import { useMidnightRefresh } from '../../../state/hooks/useMidnightRefresh';

@@ -1,4 +1,3 @@
-// The rows that a thread's list is made of.
 import type { PrivateReply } from '../../../gateway/chats/privateReplies';
 import type { CallEvent } from '../../../vocabulary/callRows';
 import type { CalendarDay } from '../../../vocabulary/dates/calendar';

@@ -4,7 +4,7 @@ import { colors } from '../../theme';
 
 interface PictureProps {
   readonly url: string;
-  /** "cover" fills its place and cuts what is too much, "contain" shows the whole picture. */
+  /** "cover" fills the place and crops the picture, "contain" shows all of it. */
   readonly fit: 'cover' | 'contain';
   /** The picture may have transparent parts, which need a background. */
   readonly isTransparent?: boolean;

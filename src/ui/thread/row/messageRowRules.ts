@@ -31,7 +31,7 @@ export interface RowSurroundings {
   readonly today: number;
 }
 
-/** The rows that carry a message, or something like one. */
+/** Rows that show a message: a sent one, an unsent one, or a private reply of a bot. */
 export type MessageItemRow = Extract<ThreadItemRow, { kind: 'msg' | 'pending' | 'private' }>;
 
 export interface MessageRowProps {
