@@ -7,7 +7,7 @@ import { createStore, type Readable } from '../../state/store';
 const closings = createListeners<void>();
 const covers = createStore(0);
 
-/** Closes everything above the screen, so that a newly opened one is visible. */
+/** Closes everything above the screen, so that the person sees a screen opened from elsewhere. */
 export const closeOverlays = (): void => closings.call();
 
 /** Whether something covers the screen, so that the person doesn't see what is new on it. */

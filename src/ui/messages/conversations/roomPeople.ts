@@ -59,7 +59,7 @@ export function roomPeople(room: Room) {
     get resolveAuthor() {
       return authors().resolveAuthor;
     },
-    // A message keeps its sender as they were when it was rendered; the profile gets the current member.
+    // The `profile` of a message may be older than the list of members.
     openProfile: (profile) =>
       room.openProfile(members().find(({ userId }) => userId === profile.userId) ?? profile),
     get blockedIds() {

@@ -1,4 +1,4 @@
-// The end of a profile: remove, block, unblock and report.
+// The buttons at the foot of a profile: remove, block, unblock and report.
 import { StyleSheet, View } from 'react-native';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { SEND_ONCE_ONLINE } from '../../../vocabulary/chat/pendingRows';
