@@ -13,10 +13,10 @@ import { retriedTests } from './scripts/retriedTests';
 const executablePath = findChromium();
 const extensions = ['.web.tsx', '.web.ts', '.web.mjs', '.web.js', '.tsx', '.ts', '.mjs', '.js', '.json'];
 
-/** A real browser on a machine that is busy may fail a test by chance: CI tries it anew, and tells of it at the end. */
+/** A test in a real browser may fail by chance on a busy machine. CI retries it, and lists it at the end. */
 const retry = process.env.CI ? 2 : 0;
 
-/** How long a test waits for what it expects to see; a busy machine may need it, a fast one never waits. */
+/** How long a test waits for what it expects to see. Only a busy machine needs it; a fast one never waits so long. */
 const PATIENCE_MS = 15_000;
 
 export default defineConfig({
@@ -27,13 +27,13 @@ export default defineConfig({
     target: 'es2022',
     chunkSizeWarningLimit: 1200,
     rollupOptions: {
-      // A library's comment that looks like an annotation changes nothing.
+      // Hides warnings about library comments that look like annotations for the bundler; they change nothing.
       onwarn: (warning, warn) => warning.code !== 'INVALID_ANNOTATION' && warn(warning),
     },
   },
   optimizeDeps: {
     esbuildOptions: { resolveExtensions: extensions },
-    // Found late, these would make the browser tests reload halfway.
+    // Vite would find these only while browser tests run, and reload their page.
     include: [
       'highlight.js/lib/core',
       ...['bash', 'css', 'javascript', 'json', 'python', 'typescript', 'xml'].map(
@@ -52,7 +52,7 @@ export default defineConfig({
     reporters: ['default', retriedTests],
     expect: { poll: { timeout: PATIENCE_MS } },
     provide: { patienceMs: PATIENCE_MS },
-    // A list, as in the projects: those are added, where a single name would take this one's place.
+    // An array, so that a project's own `setupFiles` are added to these instead of replacing them.
     setupFiles: ['scripts/patientTests.ts', 'scripts/unheardFaults.ts'],
     projects: [
       {
@@ -72,7 +72,7 @@ export default defineConfig({
           setupFiles: ['scripts/closedAlerts.ts'],
           retry,
           testTimeout: 60_000,
-          // One kind of test after the other: side by side they would starve the browser.
+          // Node tests run first: at the same time they would leave the browser too little CPU.
           sequence: { groupOrder: 1 },
           maxWorkers: 4,
           browser: {

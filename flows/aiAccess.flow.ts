@@ -12,7 +12,7 @@ async function openAiAccess(page: Page) {
 
 const limit = (page: Page, name: string) => page.getByRole('switch', { name });
 
-test('an AI gets a token that is seen once, keeps to the limits on the screen and is cut off', async ({
+test('an AI gets a token that is shown once, obeys the limits set on the screen, and can be cut off', async ({
   flow,
 }) => {
   const ben = handleOf(findByEmail(flow.server.world, 'ben@example.org')!);
@@ -37,7 +37,7 @@ test('an AI gets a token that is seen once, keeps to the limits on the screen an
   await button(laptop, 'Open the settings of Helper').click();
   await Promise.all([
     limit(phone, 'Send direct messages').click(),
-    // A phone has one pointer: two presses at once would get into each other's way.
+    // Clicks on one page share its pointer, so these two come one after the other.
     limit(laptop, 'Ask me first')
       .click()
       .then(() => limit(laptop, 'Set your status').click()),

@@ -1,4 +1,4 @@
-// The app on a host of one's own, where newer versions are copied up while people use it.
+// A host that serves the app, and to which tests copy newer versions while people use it.
 import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { extname, join } from 'node:path';
@@ -7,17 +7,17 @@ import type { Route } from '../practice-server/http/routes';
 import { withFiles } from '../scripts/offlineApp';
 
 export interface HostHabits {
-  /** Gives the page for whatever it doesn't have. */
+  /** Whether an unknown address gets the app's page instead of a 404. */
   readonly givesPage: boolean;
-  /** What it says of a file that it keeps, or of the page that it gives in place of one. */
+  /** The caching headers for a requested path, also where the page is sent in place of a file. */
   cacheHeaders(path: string): Readonly<Record<string, string>>;
 }
 
 export interface AppHost {
   readonly concern: Concern;
-  /** Copies a version up as far as its page and half of each new script; those of the version before are gone. */
+  /** Copies a version halfway: its page, and the first half of every other script. The version before is gone. */
   copyHalf(version: number): void;
-  /** Copies it up as a whole, or without the scripts that are called so. */
+  /** Copies a whole version, except for scripts whose names begin with one of `without`. */
   copy(version: number, without?: readonly string[]): void;
   close(): void;
 }
@@ -30,7 +30,7 @@ const TYPES: Readonly<Record<string, string>> = {
 
 const isText = (name: string) => extname(name) in TYPES;
 
-/** The scripts of a version by their names, which differ from those of every other version, as their contents do. */
+/** A version's scripts by name. Each name contains the version, and so do the imports in each script. */
 function scriptsOf(builtDir: string, version: number): ReadonlyMap<string, string> {
   const names = readdirSync(join(builtDir, 'assets')).filter(isText);
   const nameNow = (name: string) => name.replace('.js', `.v${version}.js`);
@@ -43,7 +43,7 @@ function scriptsOf(builtDir: string, version: number): ReadonlyMap<string, strin
   );
 }
 
-/** All versions are made of the one that was built. */
+/** All versions are copies of the one build, with other file names. */
 export function startAppHost(builtDir: string, { givesPage, cacheHeaders }: HostHabits): AppHost {
   const dir = mkdtempSync(join(tmpdir(), 'rozerivu-host-'));
   const builtPage = readFileSync(join(builtDir, 'index.html'), 'utf8');
@@ -79,7 +79,7 @@ export function startAppHost(builtDir: string, { givesPage, cacheHeaders }: Host
     let count = 0;
     for (const [name, content] of scripts) {
       count += 1;
-      // Of the others, none has come yet.
+      // Halfway, every other script is missing and the rest are cut off.
       if (!isHalf) writeFileSync(join(dir, name), content);
       else if (count % 2) writeFileSync(join(dir, name), content.slice(0, content.length / 2));
     }

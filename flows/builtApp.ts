@@ -7,14 +7,14 @@ import type { TestProject } from 'vitest/node';
 
 declare module 'vitest' {
   interface ProvidedContext {
-    /** The folder of the app as it is built for people. */
+    /** The folder with the production build. */
     pagesDir: string;
   }
 }
 
 const root = resolve(import.meta.dirname, '..');
 
-/** Builds the app into a folder of its own. */
+/** Builds the app into a temporary folder. */
 export async function buildApp(): Promise<{ readonly dir: string; remove(): void }> {
   const dir = mkdtempSync(join(tmpdir(), 'rozerivu-flows-'));
   await promisify(execFile)(
@@ -25,7 +25,7 @@ export async function buildApp(): Promise<{ readonly dir: string; remove(): void
   return { dir, remove: () => rmSync(dir, { recursive: true, force: true }) };
 }
 
-/** Builds it once for all flows. With BUILT_APP they try the one that lies in that folder already. */
+/** Builds the app once for all flows. With BUILT_APP they use the build in that folder instead. */
 export default async function setup(project: TestProject): Promise<(() => void) | undefined> {
   const { BUILT_APP } = process.env;
   if (BUILT_APP) {

@@ -14,8 +14,8 @@ import {
 import { expect, shown } from './harness';
 import { button, open, say, tab } from './steps';
 
-describe('calls whose lines break', () => {
-  test('a call outlives the line to the server, refuses another, and takes back who started the app anew', async ({
+describe('calls whose connections break', () => {
+  test('a call survives a lost connection to the server, turns another caller away, and takes a reloaded phone back', async ({
     flow,
   }) => {
     const outage = [/WebSocket connection to .* failed/, /ERR_CONNECTION_REFUSED/];
@@ -25,7 +25,7 @@ describe('calls whose lines break', () => {
     });
     await hearMore(ada, ben);
 
-    // Whoever else calls now disturbs nobody.
+    // A third person who calls now is turned away without disturbing the call.
     const cleo = await caller(flow, 'cleo');
     await tab(cleo, 'Friends').click();
     await button(cleo, 'Call Ada').click();
@@ -41,7 +41,7 @@ describe('calls whose lines break', () => {
     await Promise.all([hears(ada), hears(ben)]);
     await hangUp(ben);
     await hangUp(ada);
-    // However often somebody came and went, it was one call.
+    // The history has one entry, although Ben left the call and came back.
     await ada.getByText(/^Outgoing call/).waitFor();
   });
 
@@ -63,10 +63,10 @@ describe('calls whose lines break', () => {
     expect(await button(ben, 'Accept').count()).toBe(0);
   });
 
-  test('a caller who gave up while the other phone had no line has left a missed call there', async ({
+  test('a call that the caller gave up while the other phone was offline shows there as missed', async ({
     flow,
   }) => {
-    // They have never written to one another.
+    // These two have no conversation yet: the missed call has to create one.
     const emil = await caller(flow, 'emil');
     const noor = await caller(flow, 'noor');
     await tab(emil, 'Friends').click();
@@ -82,7 +82,7 @@ describe('calls whose lines break', () => {
     await missed.waitFor();
   });
 
-  test('whatever is done about a call on a line that has died unnoticed is heard within seconds', async ({
+  test('whatever people press in a call takes effect within seconds, even on a connection that died unnoticed', async ({
     flow,
   }) => {
     const soon = { timeout: 10_000 };

@@ -14,10 +14,10 @@ describe('the ringing of a call', () => {
     await open(ada, 'Ben');
     await button(ada, 'Call Ben').click();
     await letRing(flow, ben);
-    // The next key of what is being typed answers nothing.
+    // Ben was typing as the call came in; his next key must not answer it.
     await ben.keyboard.press('Enter');
     await button(ben, 'Decline').click();
-    // All that lay beneath is as it was.
+    // The menu and the draft beneath the ringing screen are unchanged.
     await ben.getByText('Mute notifications').click({ trial: true });
     await ben.keyboard.press('Escape');
     expect(await field(ben).inputValue()).toBe('Half a sen');
@@ -31,7 +31,7 @@ describe('the ringing of a call', () => {
     await Promise.all([hears(ada), hears(ben)]);
   });
 
-  test('whoever ends a call twice, or as it ends by itself, presses nothing of what comes to light', async ({
+  test("a second press on a button that ends a call doesn't reach what appears in its place", async ({
     flow,
   }) => {
     const ada = await caller(flow, 'ada');
@@ -57,7 +57,7 @@ describe('the ringing of a call', () => {
     await ada.keyboard.down('Enter');
     const focused = () => ada.evaluate(() => document.activeElement?.ariaLabel);
     await expect.poll(focused).toBe('Call Ben');
-    // It is still held, and repeats itself.
+    // The key is still held down and repeats itself, now that "Call Ben" has the focus. It must not call again.
     await ada.keyboard.down('Enter');
     await ada.keyboard.up('Enter');
     await endsForGood();
@@ -103,7 +103,7 @@ describe('the ringing of a call', () => {
     const ben = await caller(flow, 'ben');
     await open(ada, 'Ben');
     await open(ben, 'Ada');
-    // Neither has heard of the other's call when they press.
+    // Delays the news of each call, so that both press before they hear of the other's.
     for (const type of ['call-invite-in', 'dm-call-state']) flow.server.mischief.delay(type, 1000);
     await Promise.all([button(ada, 'Call Ben').click(), button(ben, 'Call Ada').click()]);
     await Promise.all([hears(ada), hears(ben)]);
@@ -123,7 +123,7 @@ describe('the ringing of a call', () => {
     await open(ben, 'Ada');
     await button(ada, 'Call Ben').click();
     await button(ben, 'Accept').waitFor();
-    // On a busy machine either phone may be the first to give up.
+    // On a busy machine either phone may be the first to stop ringing.
     await flow.passTime(61_000);
     await shown(ada, 'No answer.').waitFor();
     await ada.getByText(/^No answer · /).waitFor();
@@ -141,7 +141,7 @@ describe('the ringing of a call', () => {
     await button(ada, 'Hang up').click();
     await holdsNothing(ada);
     await button(ben, 'Accept').click();
-    // Long before the phone would find out by itself.
+    // The phone would leave an empty call by itself after 20 seconds; here it has to learn of it sooner.
     await shown(ben, 'Ada is no longer there.').waitFor({ timeout: 10_000 });
     await holdsNothing(ben);
   });

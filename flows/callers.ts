@@ -1,21 +1,21 @@
-// Phones that call, and what really goes from one to another.
+// Phones that can call, and checks of what really goes from one to another.
 import type { Page } from 'playwright-core';
 import { test as anyTime, expect, type Flow } from './harness';
 import { accountOf, button, open } from './steps';
 
-/** Has a start, so that time can pass at once. */
+/** These flows set the clocks, so that `passTime` works. */
 export const test = anyTime.override('startsAt', Date.parse('2026-12-01T10:00:00Z'));
 
-/** All that a page has ever taken for calls. */
+/** What the app has opened for calls since the page was loaded. */
 interface Taken {
   readonly connections: RTCPeerConnection[];
   readonly tracks: MediaStreamTrack[];
   readonly locks: WakeLockSentinel[];
-  /** Nothing passes any more on the lines that are open, and nobody hears of it. */
+  /** Makes all open sockets silent without closing them, as when a connection dies unnoticed. */
   cutLines(): void;
 }
 
-/** Keeps it where a test can ask for it. */
+/** Runs in the page before the app, and records what the app opens as `window.taken`. */
 function keepTaken() {
   const lines = new Set<WebSocket>();
   const taken: Taken = {
@@ -55,7 +55,7 @@ function keepTaken() {
   Object.assign(window, { taken });
 }
 
-/** Somebody who lives on the server, with a camera and a microphone. */
+/** Signs somebody in on a phone that may use the microphone and the camera. */
 export const caller = (flow: Flow, name: string, expected: readonly RegExp[] = []): Promise<Page> =>
   flow.signedIn(name, {
     permissions: ['microphone', 'camera', 'screen-wake-lock'],
@@ -66,7 +66,7 @@ export const caller = (flow: Flow, name: string, expected: readonly RegExp[] = [
 export const cutUnnoticed = (page: Page): Promise<void> =>
   page.evaluate(() => (window as unknown as { taken: Taken }).taken.cutLines());
 
-/** What the page still holds for a call; nothing without one. */
+/** Counts what the page still holds open for calls; all counts are 0 without one. */
 const held = (page: Page) =>
   page.evaluate(() => {
     const { connections, tracks, locks } = (window as unknown as { taken: Taken }).taken;
@@ -77,7 +77,7 @@ const held = (page: Page) =>
     };
   });
 
-/** How much has come in from those who are still connected. */
+/** Counts the video frames and audio packets that have arrived on the open connections. */
 const received = (page: Page) =>
   page.evaluate(async () => {
     const { connections } = (window as unknown as { taken: Taken }).taken;
@@ -87,7 +87,7 @@ const received = (page: Page) =>
       for (const report of (await connection.getStats()).values()) {
         if (report.type !== 'inbound-rtp') continue;
         if (report.kind === 'video') frames += report.framesDecoded ?? 0;
-        // What the page doesn't play has no energy.
+        // The energy stays 0 while the page doesn't play the sound.
         else if (report.totalAudioEnergy > 0) sound += report.packetsReceived;
       }
     }
@@ -104,13 +104,16 @@ export const hears = (page: Page, others = 1): Promise<void> =>
     )
     .toBe(true);
 
-/** As long as people take to find the phone that rings. */
+/** Waits until the phone rings, and passes the ten seconds that a person may take to answer. */
 export async function letRing(flow: Flow, phone: Page): Promise<void> {
   await button(phone, 'Accept').waitFor();
   await flow.passTime(10_000);
 }
 
-/** The line between the server and somebody's phone is gone meanwhile; their calls have lines of their own. */
+/**
+ * Keeps a person's devices disconnected from the server while `meanwhile` runs. Their calls go on, on connections of
+ * their own.
+ */
 export async function withoutLine(flow: Flow, name: string, meanwhile: () => Promise<void>): Promise<void> {
   const { hub, mischief } = flow.server;
   const clients = () => hub.clientsOf(accountOf(flow, name).id);
@@ -118,12 +121,12 @@ export async function withoutLine(flow: Flow, name: string, meanwhile: () => Pro
   for (const client of clients()) client.close();
   await meanwhile();
   mischief.ignore('hello', 0);
-  // Or the phone would wait for its answer before it tries anew.
+  // The phone may wait for the answer to an ignored `hello`; a closed socket makes it try again at once.
   flow.server.dropSockets();
   await expect.poll(() => clients().length).toBe(1);
 }
 
-/** Ada has rung Ben, and they talk. */
+/** Ada has called Ben, and they are talking. */
 export async function inCall(flow: Flow, expected?: readonly RegExp[]) {
   const ada = await caller(flow, 'ada', expected);
   const ben = await caller(flow, 'ben', expected);
@@ -132,7 +135,7 @@ export async function inCall(flow: Flow, expected?: readonly RegExp[]) {
   await letRing(flow, ben);
   await button(ben, 'Accept').click();
   await Promise.all([hears(ada), hears(ben)]);
-  // Who went at once would never have been there.
+  // People who leave within a second of meeting count as never having met.
   await flow.passTime(10_000);
   return { ada, ben };
 }
@@ -140,7 +143,7 @@ export async function inCall(flow: Flow, expected?: readonly RegExp[]) {
 export const seesPictures = (page: Page): Promise<void> =>
   expect.poll(async () => (await received(page)).frames, PATIENCE).toBeGreaterThan(10);
 
-/** Sound goes on coming in on all of them. */
+/** Waits until more sound has arrived on each of the phones. */
 export async function hearMore(...pages: Page[]): Promise<void> {
   for (const page of pages) {
     const { sound } = await received(page);
@@ -151,7 +154,7 @@ export async function hearMore(...pages: Page[]): Promise<void> {
 export const holdsNothing = (page: Page): Promise<void> =>
   expect.poll(() => held(page)).toEqual({ connections: 0, tracks: 0, locks: 0 });
 
-/** Leaves, and nothing stays open. */
+/** Leaves the call and checks that nothing stays open. */
 export async function hangUp(page: Page): Promise<void> {
   await expect.poll(() => held(page)).toMatchObject({ locks: 1 });
   await button(page, 'Hang up').click();

@@ -55,7 +55,7 @@ describe('calls', () => {
     await button(second, 'Join the call in Ben').click();
     await Promise.all([hears(second), hears(ben)]);
 
-    // The second press falls on the bar that leads back.
+    // The second click hits the bar that leads back to the call.
     await button(ben, 'Back to the app, the call goes on').dblclick();
     await tab(ben, 'You').click();
     await button(ben, 'Sign out').click();
@@ -65,7 +65,7 @@ describe('calls', () => {
     await shown(second, "Ben isn't in the call any more.").waitFor();
   });
 
-  test('three people of a group talk; who comes later joins from the list, and who goes is gone', async ({
+  test('three people of a group talk; latecomers join from the list, and people who hang up disappear', async ({
     flow,
   }) => {
     const ada = await caller(flow, 'ada');
@@ -88,7 +88,7 @@ describe('calls', () => {
       await tab(page, 'Home').click();
       await button(page, /^Lounge/).click();
       await button(page, 'Join').click();
-      // The second comes a minute later.
+      // The second person joins a minute later.
       await flow.passTime(60_000);
     }
     await Promise.all(people.map((page) => hears(page)));
@@ -103,7 +103,7 @@ describe('calls', () => {
     await flow.picture('event-call');
   });
 
-  test('who starts the app anew in a call and hangs up first leaves its whole time in the history of both', async ({
+  test('after a reload during a call, the history of both still shows the whole length of the call', async ({
     flow,
   }) => {
     const { ada, ben } = await inCall(flow);

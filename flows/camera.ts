@@ -1,7 +1,7 @@
 import type { Locator, Page } from 'playwright-core';
 import { renderSVG } from 'uqr';
 
-/** What the phone's camera sees, the next time the app opens it. */
+/** Shows a picture to the phone's camera, the next time the app opens it. */
 async function showToCamera(page: Page, pictureUrl: string): Promise<void> {
   await page.context().grantPermissions(['camera']);
   await page.evaluate(async (url) => {
@@ -14,7 +14,7 @@ async function showToCamera(page: Page, pictureUrl: string): Promise<void> {
     const draw = () => pen.drawImage(picture, 0, 0, canvas.width, canvas.height);
     pen.imageSmoothingEnabled = false;
     draw();
-    // A stream only moves on when its picture is drawn again.
+    // The stream gives a new frame only when the canvas is drawn again.
     setInterval(draw, 100);
     navigator.mediaDevices.getUserMedia = async () => canvas.captureStream();
   }, pictureUrl);
@@ -24,7 +24,7 @@ async function showToCamera(page: Page, pictureUrl: string): Promise<void> {
 export const holdUpCode = (page: Page, text: string): Promise<void> =>
   showToCamera(page, `data:image/svg+xml,${encodeURIComponent(renderSVG(text, { border: 4 }))}`);
 
-/** Holds another phone in front of it, whose screen shows a code. */
+/** Holds another phone in front of the camera, with a code on its screen. */
 export async function holdUpPhone(page: Page, code: Locator): Promise<void> {
   const picture = await code.screenshot();
   await showToCamera(page, `data:image/png;base64,${picture.toString('base64')}`);

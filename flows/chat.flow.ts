@@ -2,7 +2,7 @@ import { test as anyTime, shown } from './harness';
 import { act, button, field, open, say, settle, tab } from './steps';
 
 const test = anyTime.override('startsAt', Date.parse('2026-12-01T10:00:00Z'));
-/** People look at their phone now and then. */
+/** The time that passes between two people's steps. */
 const A_MINUTE = 60_000;
 
 test('two people find one another by handle, become friends and talk', async ({ flow }) => {
@@ -46,13 +46,13 @@ test('two people find one another by handle, become friends and talk', async ({ 
   await button(ben, 'Save changes').click();
   await act(dora, 'Good to hear you', 'Reply');
   await say(dora, 'And you!');
-  // The message itself, and its quote.
+  // The edited text stands in the message itself and in the quote of the reply.
   await ben.getByText('Good to hear you').nth(1).waitFor();
   await act(dora, 'And you!', 'Delete');
   await button(dora, 'Delete').last().click();
   await shown(ben, 'And you!').waitFor({ state: 'detached' });
 
-  // The keyboard doesn't get beneath a profile, and is back where it was afterwards.
+  // While a profile is open, the focus can't reach the chat beneath it; afterwards it returns to the name.
   const name = button(dora, "View Ben's profile");
   await name.press('Enter');
   await field(dora).waitFor({ state: 'hidden' });

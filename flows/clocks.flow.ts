@@ -10,7 +10,7 @@ const test = anyTime.override('startsAt', Date.parse('2026-12-31T23:50:00+01:00'
 
 const sheet = (page: Page) => page.getByRole('dialog');
 
-/** Gives a member the hours of a Monday on every day, also on the Sundays on which clocks change. */
+/** Gives a member Monday's hours on every day, so that leave on a Sunday with a clock change costs hours, too. */
 function workEveryDay({ server }: Flow, userId: string): void {
   for (const company of communitiesIn(server.world).values()) {
     const { schedules } = timeOf(company);
@@ -52,14 +52,16 @@ test('the year turns while a member looks at their time and an approver is far a
   await shown(ben, '192h carried from 2026').waitFor();
   await ben.getByText('You have ≈ 67.2 days left  384h').waitFor();
 
-  // The clocks go forward on this Sunday.
+  // The clocks go forward on 28 March, a Sunday.
   await askHoliday(ben);
   for (let month = 1; month < 3; month++) await button(ben, 'Next month').click();
   await button(ben, 'Sun 28 Mar').click();
   await ben.getByText('This uses 8h → 376h left').waitFor();
 });
 
-test('a decision that gets lost says so, and can be made again as it was written', async ({ flow }) => {
+test('a decision without an answer is reported as lost, and can be sent again with its comment', async ({
+  flow,
+}) => {
   workEveryDay(flow, accountOf(flow, 'Ben').id);
   const ben = await flow.signedIn('ben');
   const ada = await flow.signedIn('ada');

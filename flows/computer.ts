@@ -1,4 +1,4 @@
-// A computer of somebody's, without screens: on it people make the codes by which their phones sign in.
+// A computer without screens that is signed in to an account. It makes the codes with which phones sign in.
 
 import { gateway } from '../practice-server/gateway';
 import type { Account } from '../practice-server/people/accounts';
@@ -13,7 +13,7 @@ import { createSecretChats } from '../src/secretchat/subsystem';
 import { createVault } from '../src/secretchat/vault';
 import type { Frame } from '../src/vocabulary/chat/outbox';
 
-/** Signed in, and with a yes to all that its secret chats ask. */
+/** Signs the computer in. It says yes to every question of its secret chats. */
 export function startComputer({ hub, world }: PracticeServer, account: Account) {
   const copy = (frame: Frame): Frame => JSON.parse(JSON.stringify(frame));
   const secret = createSecretChats(

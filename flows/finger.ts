@@ -1,6 +1,6 @@
 import type { Locator, Page } from 'playwright-core';
 
-/** One finger as the screen feels it: what it does counts for whatever lies under it by then. */
+/** A finger on the screen. Its touches hit whatever lies at that place by then; a click would wait for its element. */
 export async function fingerOn(page: Page) {
   const screen = await page.context().newCDPSession(page);
   const down = (place: { x: number; y: number }) =>
@@ -13,7 +13,7 @@ export async function fingerOn(page: Page) {
   return {
     down: async (what: Locator) => down(await placeOf(what)),
     up,
-    /** Taps there the very moment that it goes. */
+    /** Runs `cause`, which removes the element, and clicks its place in the same moment. */
     async tapAsItGoes(what: Locator, cause: () => Promise<void>) {
       const place = await placeOf(what);
       const gone = await what.evaluateHandle((element, { x, y }) => {
@@ -31,13 +31,13 @@ export async function fingerOn(page: Page) {
       await cause();
       await gone.evaluate(({ tapped }) => tapped);
     },
-    /** Taps there, and draws what lies there by then up to the top of the screen. */
+    /** Taps a place, waits for `tapped`, and then drags from there to the top of the screen. */
     async tapAndScroll(place: { x: number; y: number }, tapped: () => Promise<void>) {
       await down(place);
       await up();
       await tapped();
       await down(place);
-      // A finger takes longer than a picture to set off.
+      // A real finger rests for longer than a frame before it moves.
       await page.evaluate(
         () => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))),
       );
@@ -48,7 +48,7 @@ export async function fingerOn(page: Page) {
     },
     async tapTwice(what: Locator) {
       const place = await placeOf(what);
-      // Without a pause between them, however busy this machine is.
+      // Sent together, so that a busy machine makes no pause between the taps.
       await Promise.all([down(place), up(), down(place), up()]);
     },
   };

@@ -1,4 +1,4 @@
-// A practice server, and a phone of their own for each person, in a real browser.
+// A practice server, and a phone in a real browser for each person.
 import { randomInt } from 'node:crypto';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import type { Concern } from '../practice-server/concern';
@@ -13,31 +13,31 @@ import { createWorld } from '../practice-server/world';
 import { findChromium } from '../scripts/chromium';
 
 interface PhoneOptions {
-  /** Errors in the browser's log that belong to the flow, such as a refused sign-in. */
+  /** Errors in the browser's log that the flow causes on purpose, such as a refused sign-in. */
   readonly expected?: readonly RegExp[];
-  /** What the person has allowed; everything else is refused without a question. */
+  /** What the person has allowed; the browser refuses everything else without asking. */
   readonly permissions?: readonly ('notifications' | 'microphone' | 'camera' | 'screen-wake-lock')[];
-  /** Runs in the page ahead of the app, by itself: nothing of the file that it stands in is there. */
+  /** Runs in the page before the app. Only its source text gets there, so it can't use anything else of its file. */
   readonly ahead?: (() => void) | string;
-  /** Where the phone is, such as "Europe/Lisbon". */
+  /** The phone's time zone, such as "Europe/Lisbon". */
   readonly zone?: string;
 }
 
 export interface Flow {
   readonly server: PracticeServer;
-  /** Where the app is. */
+  /** The address of the app. */
   readonly address: string;
-  /** Opens the app on a phone that nobody has used yet. */
+  /** Opens the app on a new phone, where nobody is signed in. */
   phone(options?: PhoneOptions): Promise<Page>;
-  /** Opens it as one of the people who live on the server: "ada", "ben" or "cleo". */
+  /** Opens the app on a new phone and signs in as `NAME@example.org`, such as "ada", "ben" or "cleo". */
   signedIn(name: string, options?: PhoneOptions): Promise<Page>;
-  /** The server is gone while this runs, and then comes back with all it knew. */
+  /** Stops the server while `meanwhile` runs, and then starts it again with all its data. */
   outage(meanwhile: () => Promise<void>): Promise<void>;
-  /** Lets this much time go by at once, for the server and every phone. Only a flow with a start has such clocks. */
+  /** Moves the clocks of the server and of all phones forward. Works only in a flow with `startsAt`. */
   passTime(ms: number): Promise<void>;
-  /** Errors of any phone since the start. A flow with one fails. */
+  /** Unexpected errors on any phone since the start. The flow fails if there is one. */
   readonly problems: readonly string[];
-  /** Saves what each phone shows as `shots/NAME-1.png` and so on. */
+  /** Saves a screenshot of each phone as `shots/NAME-1.png` and so on. */
   picture(name: string): Promise<void>;
   close(): Promise<void>;
 }
@@ -48,7 +48,7 @@ export const launchBrowser = (): Promise<Browser> =>
     args: ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream'],
   });
 
-/** Starts a server where no other program comes between while it is gone: systems hand out higher ports by themselves. */
+/** Picks a port below those that systems hand out by themselves, so that no other program takes it during an outage. */
 async function serve(options: PracticeServerOptions): Promise<PracticeServer> {
   for (;;) {
     try {
@@ -60,8 +60,8 @@ async function serve(options: PracticeServerOptions): Promise<PracticeServer> {
 }
 
 /**
- * `pagesDir` holds the built app. `startsAt`: what all clocks show at first, if not the real time. `extra` is what this
- * server does besides all that it does anyway.
+ * `pagesDir` is the folder of the built app. `startsAt` sets all clocks; without it they show the real time. `extra`
+ * adds concerns to the practice server.
  */
 export async function startFlow(
   browser: Browser,
@@ -144,5 +144,5 @@ export async function signIn(page: Page, email: string, password = PRACTICE_PASS
   await page.getByRole('button', { name: 'Sign in', exact: true }).click();
 }
 
-/** A text in view. What a screen reader is told stands in the page a second time, after the screens. */
+/** The first element with this text. Announcements for screen readers repeat some texts further down in the page. */
 export const shown = (page: Page, text: string) => page.getByText(text, { exact: true }).first();

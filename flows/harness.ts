@@ -1,4 +1,4 @@
-// Whole flows as tests.
+// The `test` function of all flows, with a server and phones of its own for each test.
 import type { Page } from 'playwright-core';
 import { test as base, expect, inject } from 'vitest';
 import { type AppHost, type HostHabits, startAppHost } from './appHost';
@@ -9,7 +9,7 @@ export { expect };
 
 const pagesDir = inject('pagesDir');
 
-/** Waits until the phone's secure store holds this key, or no longer, so that a reload finds it so. */
+/** Waits until the phone's secure store holds this key, or no longer does, so that a reload finds it so. */
 export async function stored(page: Page, key: string, held = true): Promise<void> {
   const isHeld = () =>
     page.evaluate(
@@ -30,13 +30,16 @@ export async function stored(page: Page, key: string, held = true): Promise<void
   await expect.poll(isHeld).toBe(held);
 }
 
-/** Waits until the phone has all files of the app, or of this version of it, so that it opens without a connection. */
+/**
+ * Waits until the phone has cached all files of the app, so that it opens offline. `version` is a part of a script's
+ * name, such as ".v1.js".
+ */
 export const keptOffline = (page: Page, version = ''): Promise<void> =>
   expect
     .poll(() => page.evaluate(async () => (await caches.match(`${location.origin}/`))?.text()))
     .toContain(version);
 
-/** A test with a `flow` of its own. */
+/** Gives each test a `flow`. */
 export const test = base
   // biome-ignore lint/correctness/noEmptyPattern: the runner reads from it what this needs
   .extend('browser', async ({}, { onCleanup }) => {
@@ -46,7 +49,10 @@ export const test = base
   })
   .extend('startsAt', (): number | undefined => undefined)
   .extend('hostHabits', (): HostHabits | undefined => undefined)
-  /** Has no version of the app yet. Only a flow with habits has such a host. */
+  /**
+   * The host from which the phones load the app if the test sets `hostHabits`. The test has to copy a first version
+   * there.
+   */
   .extend('host', ({ hostHabits }, { onCleanup }): AppHost | undefined => {
     const host = hostHabits && startAppHost(pagesDir, hostHabits);
     onCleanup(() => host?.close());
@@ -54,7 +60,7 @@ export const test = base
   })
   .extend('flow', async ({ browser, startsAt, host, task, onTestFinished }, { onCleanup }) => {
     const flow = await startFlow(browser, pagesDir, startsAt, host && [host.concern]);
-    // Not in the cleanup: one that has failed fails every further try of the test, too.
+    // Not in the cleanup: if that fails, all retries of the test fail, too.
     onTestFinished(() => expect(flow.problems).toEqual([]));
     onCleanup(async () => {
       if (task.result?.state === 'fail') await flow.picture(task.name.replace(/\W+/g, '-')).catch(() => {});

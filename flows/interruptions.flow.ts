@@ -5,7 +5,7 @@ import { accountOf, act, back, button, field, open, say, tab } from './steps';
 
 const outage = { expected: [/WebSocket connection to .* failed/, /ERR_CONNECTION_REFUSED/] };
 
-test('what is written without a connection arrives once it is back, and the app may start anew meanwhile', async ({
+test('messages and edits written offline arrive once the connection is back, even after a reload', async ({
   flow,
 }) => {
   const ada = await flow.signedIn('ada', outage);
@@ -34,7 +34,7 @@ test('what is written without a connection arrives once it is back, and the app 
   expect(await ben.getByText('During, one', { exact: true }).count()).toBe(1);
 });
 
-test('a second window takes over with what waits to be sent, the first one may take it back, and the last one goes on', async ({
+test('a second window takes over unsent messages and drafts, the first can take over again, and the last one goes on', async ({
   flow,
 }) => {
   const first = await flow.signedIn('ada', outage);
@@ -63,13 +63,13 @@ test('a second window takes over with what waits to be sent, the first one may t
   await shown(ben, 'Sent once').waitFor();
   expect(await ben.getByText('Written offline', { exact: true }).count()).toBe(1);
 
-  // What is left is the app again, without a press.
+  // When the first window closes, the other one opens the app again by itself.
   await first.close();
   await say(ben, 'Still there?');
   await button(second, /^Ben\b.*Still there\?/).waitFor();
 });
 
-test('whoever reads further up as a long break ends stays there, and has seen nothing of what came', async ({
+test('a person who reads older messages as the connection returns stays there, and the new ones stay unread', async ({
   flow,
 }) => {
   const [ada, ben] = [accountOf(flow, 'Ada').id, accountOf(flow, 'Ben').id];

@@ -16,7 +16,7 @@ function channelNamed({ server }: Flow, name: string): ChatPlace {
   throw new Error(`There is no channel ${name}`);
 }
 
-/** What the phone saves while this runs. */
+/** The file that the phone saves when `press` runs. */
 async function savedBy(page: Page, press: () => Promise<void>) {
   const saving = page.waitForEvent('download');
   await press();
@@ -39,7 +39,7 @@ test('a friend’s pictures, video and file are seen, paged through, played and 
   await button(ada, 'Next image').click();
   await shown(ada, 'Lake 2.png').waitFor();
   expect(await button(ada, 'Next image').isDisabled()).toBe(true);
-  // Others go on writing, until the message has left the list.
+  // So many new messages push the picture's message out of the list; the open picture must still be there to save.
   for (let i = 0; i < 40; i++) await ben.send(dm, [], `Line ${i}`);
   await pictures(ada).first().waitFor({ state: 'detached' });
   const saved = await savedBy(ada, () => button(ada, 'Save image to device').click());
@@ -78,7 +78,7 @@ test('a stranger’s picture in a channel waits for a tap, and is forwarded to a
   await open(ada, 'counting');
   await noor.send(channelNamed(flow, 'counting'), [picture('Hills', 600, 600)]);
   await button(ada, 'Load image').click();
-  // Where the button was, a second press is refused for a moment.
+  // The picture ignores presses for a moment where the "Load image" button was, so this one goes to its corner.
   await act(ada, pictures(ada), 'Forward', { x: 12, y: 12 });
   await button(ada, /^Group Weekend hike/).click();
   await shown(ada, 'Forwarded to Weekend hike').waitFor();
@@ -101,7 +101,9 @@ test('a picture that the server no longer has comes from a device that does', as
   ben.end();
 });
 
-test('what is Direct-only goes from phone to phone, and rests nowhere else', async ({ flow }) => {
+test('what is sent as "Direct only" goes from phone to phone and is never stored on the server', async ({
+  flow,
+}) => {
   const ben = await flow.signedIn('ben');
   await open(ben, 'Ada');
   await attach(ben, 'Photos & videos', [picture('Lake', 900, 600)]);
@@ -116,7 +118,7 @@ test('what is Direct-only goes from phone to phone, and rests nowhere else', asy
   const ada = await flow.signedIn('ada');
   await open(ada, 'Ben');
   await pictures(ada).waitFor();
-  // The file is still missing.
+  // Ada has the picture, but not the file yet.
   await isWaiting();
   await button(ada, 'Get File').click();
   await button(ada, 'Open Plan.txt').waitFor();

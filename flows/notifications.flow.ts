@@ -4,7 +4,7 @@ import { append } from '../practice-server/chats/threads';
 import { expect, shown, test } from './harness';
 import { accountOf, act, back, button, field, open, openCompany, say, tab, workday } from './steps';
 
-/** The person looks at another app, or comes back to this one. */
+/** Hides the app as if the person had switched to another one, or shows it again. */
 const setHidden = (page: Page, hidden: boolean) =>
   page.evaluate(
     (visibility) => {
@@ -15,8 +15,8 @@ const setHidden = (page: Page, hidden: boolean) =>
   );
 
 /**
- * Gives what the person was notified of so far. The browser's own list is no help for that: asked while a
- * notification is being put up, it loses it.
+ * Lists all notifications shown from now on, as "TITLE: BODY". The browser's own list is no help: read while a
+ * notification is being shown, it loses that one.
  */
 async function noteNotifications(page: Page): Promise<readonly string[]> {
   const told: string[] = [];
@@ -35,8 +35,8 @@ async function noteNotifications(page: Page): Promise<readonly string[]> {
 }
 
 /**
- * Taps a notification or one of its buttons, as far as a program may: the browser lets only a person bring a page
- * to the front.
+ * Sends the service worker a tap on the notification or on one of its buttons. The app stays hidden until `setHidden`,
+ * since the browser lets only a real tap bring a page to the front.
  */
 const tap = async (page: Page, action = '') => {
   const context = page.context();
@@ -54,7 +54,7 @@ const tap = async (page: Page, action = '') => {
   }, action);
 };
 
-test('a message notifies who looks elsewhere, a tap leads to it, and a muted friend is quiet', async ({
+test('a message notifies a person whose app is hidden, a tap opens it, and a muted friend causes no notification', async ({
   flow,
 }) => {
   const ada = await flow.signedIn('ada', { permissions: ['notifications'] });
@@ -98,7 +98,7 @@ test('a message notifies who looks elsewhere, a tap leads to it, and a muted fri
     ]);
 });
 
-test('a tap shows what is new in a conversation that was left further up, or among its older messages', async ({
+test('a tap on a notification shows the new message, even after the person has scrolled up or read older ones', async ({
   flow,
 }) => {
   const [adaId, benId] = [accountOf(flow, 'Ada').id, accountOf(flow, 'Ben').id];
@@ -174,7 +174,7 @@ test('a photo that nobody has sent yet waits in the draft when a notification le
   expect(await field(ada).inputValue()).toBe('Look at this');
 });
 
-test('what came while the line was broken is told once it is back, and a message that is gone is told no more', async ({
+test('messages missed while offline notify once the connection is back, and deleted ones leave their notification', async ({
   flow,
 }) => {
   const expected = [/WebSocket connection to .* failed/, /ERR_INTERNET_DISCONNECTED/];
@@ -230,7 +230,7 @@ test('a decision pressed in a notification waits on the request until the approv
   const told = await noteNotifications(ada);
   const ben = await flow.signedIn('ben');
   await openCompany(ben, 'My time');
-  // The company's people are known once its home was open.
+  // The phone knows the names of a company's people only after its home was open.
   await openCompany(ada, 'My time');
   await setHidden(ada, true);
   await button(ben, 'Ask for time off').click();

@@ -12,7 +12,7 @@ test('the app installs, and opens without a connection', async ({ flow }) => {
   const browser = await ada.context().newCDPSession(ada);
   expect((await browser.send('Page.getAppManifest')).errors).toEqual([]);
   const { installabilityErrors } = await browser.send('Page.getInstallabilityErrors');
-  // The tests' browser forgets everything, and installs nothing for that reason alone.
+  // Only this one: the tests' browser is a private one, which never installs apps.
   expect(installabilityErrors.map(({ errorId }) => errorId)).toEqual(['in-incognito']);
   await keptOffline(ada);
   await ada.context().setOffline(true);
@@ -20,10 +20,10 @@ test('the app installs, and opens without a connection', async ({ flow }) => {
   await ada.getByRole('tablist').waitFor();
 });
 
-test('at the first visit, too, a screen opens though the server has newer files only', async ({ flow }) => {
+test('after a first visit, screens open although the server no longer has their files', async ({ flow }) => {
   const ada = await flow.signedIn('ada');
   await keptOffline(ada);
-  // What the worker gives out itself never comes by here.
+  // Files that the service worker has cached don't pass this route.
   await ada.route('**/assets/**', (route) => route.fulfill({ status: 404 }));
   await tab(ada, 'You').click();
   await button(ada, 'Sign out').waitFor();
@@ -52,7 +52,7 @@ test('no other page can have the app in a frame, with the server or without', as
   expect(await frame()).toMatch(/^chrome-error:/);
 });
 
-test('who answers as the line dies, and thinks better of it, has the last word or reads why not', async ({
+test("of two answers given as the connection breaks the last one counts, or the person reads why it can't", async ({
   flow,
 }) => {
   const page = await flow.signedIn('ada', outage);
@@ -70,7 +70,7 @@ test('who answers as the line dies, and thinks better of it, has the last word o
   aiOf(ada).drafts.push({ id: 'lunch', target, tokenName: 'Helper', body: 'Lunch?' });
   tell(ada, draftList, hub);
 
-  // The first answers arrive, but nothing comes back.
+  // From now on answers reach the server, but its responses get lost.
   const answers = ['friend-list', 'ai-permissions', 'ai-drafts', 'ai-draft-result', 'dm', 'pong'];
   for (const type of answers) mischief.swallow(type, Number.POSITIVE_INFINITY);
   const respond = async (how: string) => {
@@ -103,7 +103,7 @@ test('who answers as the line dies, and thinks better of it, has the last word o
   await shown(page, DRAFT_SENT_BEFORE).waitFor();
 });
 
-test('who shuts members’ AIs out of a group in a tunnel sees them shut out, and so they are', async ({
+test('members’ AIs that are turned off for a group offline show as off, and are off once the connection is back', async ({
   flow,
 }) => {
   const page = await flow.signedIn('ada', outage);

@@ -56,7 +56,7 @@ test('a second device joins by a typed code, and a scanned recovery key brings t
   await button(empty, 'Restore').last().click();
   await button(empty, 'Remove them').click();
   await shown(empty, 'Your secret chats are restored.').waitFor();
-  // The lost one is off the list, and knows it.
+  // The restore has removed the old phone from the account's devices, and that phone shows it.
   await button(phone, 'Remove this phone…').waitFor({ state: 'detached' });
 });
 
@@ -68,7 +68,7 @@ async function setUp(page: Page): Promise<void> {
   await tab(page, 'Messages').click();
 }
 
-/** Ada has opened a secret chat with Ben. */
+/** Signs Ada and Ben in, and opens a secret chat between them on Ada's phone. */
 async function startSecretChat(flow: Flow) {
   const [ada, ben] = [await flow.signedIn('ada'), await flow.signedIn('ben')];
   await setUp(ada);
@@ -108,7 +108,7 @@ test('two people write in secret, and read the same after a new start and on a p
   await readsAll(tablet);
 });
 
-/** Both have to allow it, and each may take it back at any time. */
+/** Presses the switch that allows forwarding; a second time, that takes the permission back. */
 async function allowForwarding(page: Page, friend: string): Promise<void> {
   const title = `Secret chat with ${friend}`;
   await button(page, `More for ${title}`).click();
@@ -149,7 +149,7 @@ test('a reset that somebody else asks for is stopped, and the keys leave the pho
 }) => {
   const { ada } = await startSecretChat(flow);
   await say(ada, 'the code is 4711');
-  // What is half written outlasts a look elsewhere.
+  // A draft is still there after the chat was left.
   await field(ada).fill('and the door');
   await back(ada);
   await open(ada, 'Ben Secret chat');
@@ -193,7 +193,7 @@ test('a code on a computer signs a phone in and brings it into the secret chats'
   await shown(phone, 'This device can now read your secret chats.').waitFor();
 });
 
-test('two friends verify one another, by a scanned code and by the numbers, and hear when the keys are others', async ({
+test('two friends verify one another by a scanned code and by the numbers, and are warned when the keys change', async ({
   flow,
 }) => {
   const [ada, ben] = [await flow.signedIn('ada'), await flow.signedIn('ben')];
@@ -225,7 +225,7 @@ test('two friends verify one another, by a scanned code and by the numbers, and 
   expect(numbers).toHaveLength(12);
   expect(compared.match(/\d{5}/g)).toEqual(numbers);
 
-  // Ben's keys are others from now on, whoever he is.
+  // Starting fresh gives Ben new keys, so Ada can't be sure any more that it is him.
   await ada.keyboard.press('Escape');
   await back(ben);
   await back(ben);

@@ -5,12 +5,14 @@ import { picture, recordVideo, textFile, video } from './sender';
 import { back, button, field, open, pictures, say, tab } from './steps';
 
 const PUT = 'PUT /media/up/:link';
-/** What the browser says of uploads that a test has spoiled. */
+/** What the browser logs when a test makes an upload fail. */
 const spoiled = { expected: [/ERR_EMPTY_RESPONSE|ERR_CONNECTION|ERR_FAILED|status of 413/] };
 
 const send = (page: Page) => button(page, 'Send').click();
 
-test('what is picked goes to a friend, to a group and to a channel', async ({ flow }) => {
+test('picked pictures, videos and files arrive at a friend, in a group and in a channel', async ({
+  flow,
+}) => {
   const [ada, ben] = [await flow.signedIn('ada'), await flow.signedIn('ben')];
   const film = video('Ice.webm', await recordVideo(ada));
   await open(ada, 'Ben');
@@ -92,7 +94,7 @@ test('an upload that is cut off goes on, and one that fails waits for a second t
   expect(await ben.getByText('The plan', { exact: true }).count()).toBe(1);
 });
 
-test('an upload can be cancelled, and outlives a reload in the composer', async ({ flow }) => {
+test('an upload can be cancelled, and after a reload its message waits in the composer', async ({ flow }) => {
   const ada = await flow.signedIn('ada', spoiled);
   const ben = await flow.signedIn('ben');
   const { mischief } = flow.server;
@@ -114,7 +116,7 @@ test('an upload can be cancelled, and outlives a reload in the composer', async 
   await stored(ada, 'rozerivu.drafts.v1', false);
   await ada.reload();
   mischief.slowDown(PUT, 0);
-  // From now on it waits there, whatever becomes of the app.
+  // The unsent message is a draft now, which a further reload doesn't lose.
   for (const isLast of [false, true]) {
     await open(ada, 'Ben');
     await button(ada, 'Remove Lake.webp').waitFor();
@@ -127,7 +129,7 @@ test('an upload can be cancelled, and outlives a reload in the composer', async 
   expect(await ben.getByText('Not yet', { exact: true }).count()).toBe(0);
 });
 
-test('where messages take no files, one goes straight to the friend', async ({ flow }) => {
+test('on a server whose messages take no files, a file goes straight to the friend', async ({ flow }) => {
   const { mischief } = flow.server;
   mischief.features = { unifiedFiles: false };
   const [ada, ben] = [await flow.signedIn('ada', spoiled), await flow.signedIn('ben')];
@@ -138,7 +140,7 @@ test('where messages take no files, one goes straight to the friend', async ({ f
     const press = () => ada.getByRole('menuitem', { name: 'Send a file' }).click();
     await choose(ada, press, [textFile(name, 'Skates, tea '.repeat(100_000))]);
   };
-  // Nobody goes on with an upload that the end of the app cuts off.
+  // A reload ends this kind of upload for good.
   mischief.slowDown(PUT, 60_000);
   await sendFile('Cut.txt');
   await ada.getByText(/Uploading…$/).waitFor();

@@ -1,4 +1,4 @@
-// Somebody's device without a screen, which sends pictures, videos and files as the app does.
+// A device without screens that sends pictures, videos and files as the app does.
 import { createHash } from 'node:crypto';
 import type { Page } from 'playwright-core';
 import { rgbaToThumbHash } from 'thumbhash';
@@ -33,7 +33,7 @@ function prepare(name: string, mime: string, contents: Uint8Array<ArrayBuffer>) 
   return { id: newId(), name, mime, file, bytes: file.size, sha256 };
 }
 
-/** The lake, in another light for each number. */
+/** A picture of a frozen lake; `light`, from 0 to 3, chooses its colours. */
 export function picture(name: string, w: number, h: number, light = 0): PreparedMedia {
   const colorAt = (x: number, y: number) => {
     const [r, g, b] = frozenLake(x, y);
@@ -67,7 +67,7 @@ export const video = (name: string, contents: Uint8Array<ArrayBuffer>): Prepared
 });
 
 export interface Sender {
-  /** Brings the media to the server, and then the message to its conversation. */
+  /** Uploads the files, and then sends a message with them. */
   send(place: ChatPlace, items: readonly PreparedMedia[], text?: string): Promise<void>;
   end(): void;
 }
@@ -95,7 +95,7 @@ export async function startSender(flow: Flow, displayName: string): Promise<Send
   const { syncs } = device;
   await new Promise<void>((ready) => {
     let heard = 0;
-    // Once for the connection, and once for the key.
+    // Called once when the device is connected, and once when its key is registered.
     const leave = syncs.media.onKeysArrived(() => {
       if (++heard < 2) return;
       leave();
@@ -117,7 +117,7 @@ export async function startSender(flow: Flow, displayName: string): Promise<Send
   };
 }
 
-/** Two seconds of a moving square, recorded by the browser itself. */
+/** Two seconds of a moving square, recorded in the page. */
 export async function recordVideo(page: Page): Promise<Uint8Array<ArrayBuffer>> {
   const text = await page.evaluate(async () => {
     const canvas = document.createElement('canvas');

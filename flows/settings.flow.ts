@@ -4,14 +4,14 @@ import { answer, back, button, open, tab } from './steps';
 
 const outage = { expected: [/WebSocket connection to .* failed/, /ERR_CONNECTION_REFUSED/] };
 
-/** Opens a row of the settings by what somebody would look for. */
+/** Searches the settings and opens a row of the results. */
 async function find(page: Page, query: string, row: string): Promise<void> {
   await tab(page, 'You').click();
   await page.getByPlaceholder('Search settings').fill(query);
   await button(page, row).click();
 }
 
-test('what somebody changes of themselves is true at once, for their friends and on their other device', async ({
+test('changes to status, name and read receipts show at once, for friends and on the person’s other device', async ({
   flow,
 }) => {
   const phone = await flow.signedIn('ada');
@@ -25,7 +25,7 @@ test('what somebody changes of themselves is true at once, for their friends and
   await shown(ben, 'On the lake').waitFor();
 
   await find(phone, 'rename', 'Display name and number');
-  // The row that led here has the same name, and lies beneath.
+  // Waits for the next screen: the row that led to it has the same name and is still there beneath.
   await phone.getByText(/^Square-cropped and shrunk/).waitFor();
   await button(phone, 'Display name and number').last().click();
   await phone.getByLabel('Display name', { exact: true }).fill('Ada Lovelace');
@@ -43,7 +43,7 @@ test('what somebody changes of themselves is true at once, for their friends and
   await receipts(tablet).and(tablet.locator('[aria-checked=false]')).waitFor();
 });
 
-test('a lost phone is signed out from another one, or it is said that it was not', async ({ flow }) => {
+test('a lost phone is signed out from another one, or the person reads that it wasn’t', async ({ flow }) => {
   const phone = await flow.signedIn('ada', outage);
   const lost = await flow.signedIn('ada', outage);
   const signOut = async () => {
@@ -66,7 +66,7 @@ test('a lost phone is signed out from another one, or it is said that it was not
   for (const other of others) await shown(other, 'This device was signed out.').waitFor();
 });
 
-test('a tab that was left is as new, but for its place and for what was being written there', async ({
+test('a tab that is opened again keeps its scroll position and unsent texts, and nothing else', async ({
   flow,
 }) => {
   const ada = await flow.signedIn('ada');
@@ -104,7 +104,7 @@ test('a tab that was left is as new, but for its place and for what was being wr
   expect(await handle.inputValue()).toBe('');
 });
 
-test('a form that back has closed still holds what was written', async ({ flow }) => {
+test('a form that was closed with the back button still holds its text', async ({ flow }) => {
   const ada = await flow.signedIn('ada');
   await open(ada, 'Ben');
   const report = ada.getByRole('textbox', { name: 'Report reason' });

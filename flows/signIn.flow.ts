@@ -16,7 +16,7 @@ async function signOut(page: Page) {
   await button(page, 'Sign in').waitFor();
 }
 
-/** Opens the link of the newest mail as a page beside the app, which hardly moves until it is closed. */
+/** Opens the link of the newest mail in a tab beside the app, which hardly runs until that tab is closed. */
 async function openMail(flow: Flow, page: Page, to: string): Promise<Page> {
   const mail = flow.server.mailbox.mails.findLast((sent) => sent.to === to);
   const tabBeside = await page.context().newPage();
@@ -43,7 +43,7 @@ test('a new person signs up, verifies, is asked for permissions once and stays s
   await (await openMail(flow, page, 'dora@example.org')).close();
   await button(page, "I've verified — sign in").click();
   await button(page, 'Continue').click();
-  // Whoever signs up has secret chats from the start.
+  // Signing up also sets up secret chats.
   await tab(page, 'You').click();
   await button(page, 'Account & security').click();
   await shown(page, 'Approved on 1 device').waitFor();
@@ -53,7 +53,7 @@ test('a new person signs up, verifies, is asked for permissions once and stays s
   await tab(page, 'You').click();
   await shown(page, 'Dora').waitFor();
 
-  // The next account on this phone.
+  // Another account on the same phone finds nothing of the first one.
   await signOut(page);
   await stored(page, 'rozerivu.sessionToken', false);
   await page.reload();
@@ -63,7 +63,7 @@ test('a new person signs up, verifies, is asked for permissions once and stays s
   expect(await page.getByText('Dora').count()).toBe(0);
 });
 
-test('a second window does not promise to keep the form that somebody signs up with', async ({ flow }) => {
+test('a second window warns that a half-filled sign-up form starts again', async ({ flow }) => {
   const page = await flow.phone();
   await button(page, 'Create an account').click();
   await page.getByLabel('Your name').fill('Dora');
@@ -95,7 +95,7 @@ test('a new password comes by mail, and signs the other devices out', async ({ f
   await shown(page, 'Set up Rozerivu').waitFor();
 });
 
-test('a scanned code moves to another server only after a yes, and a server that refuses the app keeps nobody', async ({
+test('a scanned code changes the server only after a yes, and people can leave a server that refuses the app', async ({
   flow,
 }) => {
   const page = await flow.phone();
@@ -112,7 +112,7 @@ test('a scanned code moves to another server only after a yes, and a server that
     await shown(page, 'Set up Rozerivu').waitFor();
     await button(page, 'Continue').click();
 
-    // This page is not from there, so that a new start would change nothing.
+    // The page doesn't come from this server, so a reload would bring no newer version.
     elsewhere.mischief.minVersion = '100.0';
     elsewhere.dropSockets();
     await button(page, 'Open the newer version').waitFor();
@@ -133,9 +133,7 @@ test('a scanned code moves to another server only after a yes, and a server that
   }
 });
 
-test('a phone is told when somebody else signs in who can open the pictures from now on', async ({
-  flow,
-}) => {
+test('a notice tells of a new device that can open the account’s pictures', async ({ flow }) => {
   const first = await flow.signedIn('ada');
   await flow.signedIn('ada');
   await first

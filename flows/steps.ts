@@ -1,4 +1,4 @@
-// What people do again and again, by the names that they see or hear.
+// Steps that many flows share. They find buttons by the names that people read or hear.
 import type { Locator, Page } from 'playwright-core';
 import type { Account } from '../practice-server/people/accounts';
 import { addResident } from '../practice-server/seed';
@@ -6,17 +6,17 @@ import { type Flow, shown } from './flow';
 
 export const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
 
-/** A button of the question that is being asked, which may be called like the one that led to it. */
+/** A button of the open dialog; the button that opened the dialog may have the same name. */
 export const answer = (page: Page, name: string) =>
   page
     .getByRole('dialog')
     .filter({ has: page.getByTestId('alert-backdrop') })
     .getByRole('button', { name, exact: true });
 
-/** A tab by its name, however many things wait there. */
+/** A tab by its name, with or without a count of unread messages. */
 export const tab = (page: Page, name: string) => page.getByRole('tab', { name: new RegExp(`^${name}(,|$)`) });
 
-/** Those of messages that are there to be seen. */
+/** The pictures in messages that have loaded. */
 export const pictures = (page: Page) => button(page, 'Image, open full screen');
 
 export const field = (page: Page) => page.getByTestId('composer-input');
@@ -33,7 +33,7 @@ export async function say(page: Page, text: string): Promise<void> {
   await button(page, 'Send').click();
 }
 
-/** Holds a message, in its middle or where told, until it shows what can be done with it, and does one of these. */
+/** Holds a message until its actions show, and chooses one. `position` is where to press, if not in the middle. */
 export async function act(
   page: Page,
   message: string | Locator,
@@ -47,14 +47,14 @@ export async function act(
   await button(page, action).click();
 }
 
-/** Opens a page of Harbour Works from its home. */
+/** Opens a page of the company Harbour Works. */
 export async function openCompany(page: Page, row: 'My time' | 'Approvals'): Promise<void> {
   await tab(page, 'Home').click();
   await tab(page, 'Harbour Works').click();
   await open(page, row);
 }
 
-/** Picks such a day of the next month in the calendar on show, one in its middle, and gives its name. */
+/** Picks the third such weekday of the next month in the open calendar, and gives its label. */
 export async function workday(page: Page, weekday: string): Promise<string> {
   await button(page, 'Next month').click();
   const day = page.getByRole('button', { name: new RegExp(`^${weekday}\\b`) }).nth(2);
@@ -63,7 +63,7 @@ export async function workday(page: Page, weekday: string): Promise<string> {
   return name ?? '';
 }
 
-/** Somebody new on the server, without friends or communities. */
+/** Adds an account to the server, without friends or communities. */
 export const settle = ({ server }: Flow, displayName: string): Account =>
   addResident(server.world, displayName);
 

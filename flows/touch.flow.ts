@@ -4,19 +4,22 @@ import { expect, shown, test } from './harness';
 import { recordVideo, textFile, video } from './sender';
 import { act, button, field, open, say, tab } from './steps';
 
-test('what comes up under a finger takes no press that was not meant for it', async ({ flow }) => {
+test('a sheet or dialog that opens under a finger ignores presses that were not meant for it', async ({
+  flow,
+}) => {
   const ada = await flow.signedIn('ada');
   const finger = await fingerOn(ada);
   await open(ada, 'Ben');
   await say(ada, 'Held');
   await shown(ada, 'Held').waitFor();
-  // Where it stands for good.
+  // The message moves once more when this line goes.
   await shown(ada, 'Sending…').waitFor({ state: 'detached' });
   await finger.down(shown(ada, 'Held'));
   await ada.getByRole('dialog', { name: 'Message actions' }).waitFor();
   await finger.up();
 
-  // The sheet is still there, and the question that follows outlives the second tap.
+  // The sheet ignored the release of the finger, and the second tap doesn't answer the question that the first one
+  // opens.
   await finger.tapTwice(button(ada, 'Delete'));
   await shown(ada, 'Delete message?').waitFor();
   await button(ada, 'Delete').click();
@@ -33,7 +36,7 @@ test('a touch area that reaches beyond the screen makes the page no wider', asyn
   expect(await ada.evaluate(() => innerWidth)).toBe(ada.viewportSize()!.width);
 });
 
-test('the second half of a double tap presses nothing that the first half has brought there', async ({
+test('the second tap of a double tap doesn’t press what the first one has brought there', async ({
   flow,
 }) => {
   const ada = await flow.signedIn('ada');
@@ -47,7 +50,7 @@ test('the second half of a double tap presses nothing that the first half has br
   const pick = () => act(ada, 'Morning! Are we still on for lunch?', 'Select messages');
   await pick();
   await finger.tapTwice(button(ada, 'Copy 1 message'));
-  // It would lie beneath a call.
+  // This button can be clicked only if the second tap has started no call.
   await button(ada, 'Call Ben').click({ trial: true });
   await pick();
   await finger.tapTwice(button(ada, 'Stop selecting'));
@@ -55,7 +58,7 @@ test('the second half of a double tap presses nothing that the first half has br
   expect(await field(ada).isVisible()).toBe(true);
 });
 
-test('whoever closes a sheet by a tap can scroll there at once', async ({ flow }) => {
+test('after a tap beside a sheet has closed it, the page scrolls at once', async ({ flow }) => {
   const ada = await flow.signedIn('ada');
   const finger = await fingerOn(ada);
   await ada.setViewportSize({ width: 412, height: 640 });
@@ -82,7 +85,7 @@ test('a download that is pressed twice is not cancelled by the second press', as
   await finger.tapTwice(button(ben, /^Download video Ice.webm/));
   await button(ben, /^Play video Ice.webm/).waitFor();
 
-  // Of a file that goes straight to a friend, the server would keep nothing for a second try.
+  // The server deletes a file sent this way when its download is cancelled, so a second try would fail.
   mischief.features = { unifiedFiles: false };
   for (const page of [ada, ben]) await page.reload();
   await open(ada, 'Ben');

@@ -8,7 +8,7 @@ import { back, button, field, open, tab } from './steps';
 const TEN_DAYS_AGO = new Date(Date.now() - 10 * 86_400_000).toUTCString();
 
 const HOSTS: Readonly<Record<string, HostHabits>> = {
-  // The browser then thinks a day's old page good enough.
+  // Without caching headers, a browser reuses a file for a tenth of its age: here, for a day.
   'says nothing on caching, and gives the page for unknown addresses': {
     givesPage: true,
     cacheHeaders: () => ({ 'Last-Modified': TEN_DAYS_AGO }),
@@ -30,7 +30,7 @@ const version = (page: Page) =>
     Number(/\.v(\d+)\.js/.exec(document.querySelector<HTMLScriptElement>('script[src]')!.src)?.[1]),
   );
 
-/** The browser tells of files that a host lacks. */
+/** What the browser logs about files that are missing or cut off on the host. */
 const halfway = { expected: [/Failed to load resource/, /ERR_/, /SyntaxError/, /MIME type/, /integrity/] };
 
 describe.each(Object.entries(HOSTS))('a host that %s', (_, habits) => {
@@ -94,7 +94,7 @@ test('a call is answered, and goes on, while the host has newer versions only', 
   await hangUp(ada);
 });
 
-test('what a first visit could not load is asked for again, and holds nobody meanwhile', async ({
+test('scripts that the first visit couldn’t load are requested again, and block nothing else meanwhile', async ({
   flow,
   host,
 }) => {

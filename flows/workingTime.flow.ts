@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 import { test as anyTime, expect, shown } from './harness';
 import { button, openCompany, workday } from './steps';
 
-// A Tuesday: what holds for Mondays is still to come.
+// A Tuesday, so that what is set for Mondays lies ahead.
 const test = anyTime.override('startsAt', Date.parse('2026-10-06T10:00:00Z'));
 
 const sheet = (page: Page) => page.getByRole('dialog');
@@ -31,7 +31,7 @@ test('a member asks for leave, the approver decides, and both still say so after
   await shown(ada, '“My sister moves”').waitFor();
   await shown(ada, day).waitFor();
   await ada.getByRole('textbox').fill('Good luck!');
-  // The second tap has nothing left to decide.
+  // The second click must find nothing to decide.
   await button(ada, 'Approve').dblclick();
   await nothingWaits(ada);
   await shown(ben, 'Approved').waitFor();
@@ -94,7 +94,7 @@ test('a member moves an hour to another day, is sick, and says where they work',
   await ben.getByLabel('On the ferry').waitFor();
 });
 
-test('two approvers who decide at once end in one decision, and a broken line holds a request back', async ({
+test('two approvers who decide at once end in one decision, and nobody can request leave without a connection', async ({
   flow,
 }) => {
   const ben = await flow.signedIn('ben');
@@ -112,7 +112,7 @@ test('two approvers who decide at once end in one decision, and a broken line ho
   await sheet(ben).waitFor({ state: 'detached' });
 
   for (const approver of approvers) await button(approver, 'Approve').waitFor();
-  // Whoever is second may find that the request has left already.
+  // The slower approver's button may be gone before the click.
   const decide = (approver: Page, decision: string) =>
     Promise.race([
       button(approver, decision)

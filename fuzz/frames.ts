@@ -1,4 +1,4 @@
-// The door of the socket: frames of every type, into a whole phone that is signed in.
+// The door for frames of every type: a whole phone that is signed in receives them.
 import { callFrames } from '../src/calls/frames';
 import { aiFrames } from '../src/gateway/ai/frames';
 import { messageFrames } from '../src/gateway/chats/frames';
@@ -26,10 +26,10 @@ import { httpBase } from '../src/vocabulary/server';
 import type { Door } from './fuzz';
 import { recordFrames } from './recorded';
 
-/** They end the session, and what comes after them means nothing. */
+/** Frames that end the session; the phone would ignore whatever comes after them. */
 const FAREWELLS = ['rejected', 'auth-failed'];
 
-/** Frames that the practice server doesn't send, put together from fields that it sends in others. */
+/** Frames of the types that the practice server doesn't send, filled with the fields of those that it does. */
 function inventFrames(recorded: readonly Frame[]): Frame[] {
   const known = { ...connectionFrames, ...peopleFrames, ...messageFrames, ...communityFrames };
   const media = { ...mediaFrames, ...directFrames, ...transferFrames };
@@ -40,7 +40,7 @@ function inventFrames(recorded: readonly Frame[]): Frame[] {
   return types.filter((type) => !sent.has(type)).map((type) => ({ ...fields, type }));
 }
 
-/** What screens make of the account while they draw. */
+/** Runs the rules with which screens read the account while they draw. */
 function draw(g: MobileGateway, selfId: string, now: number): void {
   const { people, groups, communities } = g;
   buildConversationList({

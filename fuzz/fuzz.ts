@@ -1,4 +1,4 @@
-// Everything that enters from outside comes in spoiled, again and again: nothing may throw, take long or open anything.
+// Feeds spoiled data to everything that reads input from outside: nothing may throw, take long or open a connection.
 import { worked } from '../bench/worked';
 import { pick, seededDice } from '../src/platform/doubles/dice';
 import { parseMessageBody } from '../src/ui/thread/body/messageBody';
@@ -6,14 +6,17 @@ import { spoil } from './spoil';
 
 type Timed = <T>(work: () => T) => T;
 
-/** A way by which something enters. */
+/** One way by which data comes in from outside, with the code that reads it. */
 export interface Door {
   readonly name: string;
-  /** Sound things that come in by it: texts, or values as JSON has them. */
+  /** Valid inputs to be spoiled: texts or JSON values. */
   readonly samples: readonly unknown[];
-  /** Takes one in; says what is wrong with what came of it. Each thing that a person waits for is `timed` alone. */
+  /**
+   * Reads one input and returns what is wrong with the result. `timed` measures each step for which a person would
+   * wait.
+   */
   enter(thing: unknown, timed: Timed): string | undefined;
-  /** What was found out later than that. */
+  /** Called at the end; returns faults that showed only later. */
   leave?(): readonly string[] | Promise<readonly string[]>;
 }
 
@@ -23,7 +26,7 @@ export interface FuzzOptions {
 }
 
 const MAX_MS = 50;
-/** Nothing spoiled may take longer than so many times the longest sound message: that holds on a busy machine too. */
+/** A slow input may take so many times as long as the longest valid message; that also holds on a busy machine. */
 const MAX_RATIO = 3;
 const TRIES = 4;
 
@@ -46,7 +49,7 @@ const shown = (thing: unknown) => {
   return text.length > SHOWN ? `${text.slice(0, SHOWN)}… (${text.length})` : text;
 };
 
-/** Gives what was found, each with what led to it. */
+/** Returns the faults, each with the input that caused it. */
 export async function runFuzz(doors: readonly Door[], { seed, rounds }: FuzzOptions): Promise<string[]> {
   const roll = seededDice(seed);
   const complaints: string[] = [];
@@ -67,7 +70,7 @@ export async function runFuzz(doors: readonly Door[], { seed, rounds }: FuzzOpti
     } catch (error) {
       complain(String(error));
     }
-    // Whatever was promised meanwhile comes true, or fails.
+    // Lets pending promises settle.
     if (round % 100 === 0) await new Promise((done) => setImmediate(done));
   }
   for (const door of doors) {

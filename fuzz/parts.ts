@@ -3,6 +3,6 @@ import { type FuzzOptions, runFuzz } from './fuzz';
 import { storeDoors } from './stores';
 import { textDoors } from './texts';
 
-/** Whatever is read from outside stands here as a door. */
+/** New code that reads data from outside gets a door here. */
 export const fuzzAll = async (options: FuzzOptions) =>
   runFuzz([...textDoors, ...storeDoors, await frameDoor()], options);

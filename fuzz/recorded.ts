@@ -1,4 +1,4 @@
-// What a server says: recorded from the practice server, which is asked for everything that it knows.
+// Sample frames from a server, recorded while people ask the practice server for everything that it knows.
 import { groupsIn, threadOf, threadsIn } from '../practice-server/chats/chatRecords';
 import { communitiesIn } from '../practice-server/communities/communityRecords';
 import { concerns } from '../practice-server/concerns';
@@ -35,7 +35,7 @@ export function recordFrames(): Recorded {
   const club = [...communitiesIn(world).values()].find(({ name }) => name === 'Lakeside Club')!;
   const [groupId = ''] = groupsIn(world).keys();
   const channel = club.channels[0]!;
-  // One request that says everything: each concern reads what it needs of it.
+  // Sends every type of request with all fields at once; each handler reads those that it needs.
   const ask = (from: Client, to: Client, key: string) => {
     const messageId = threadOf(world, key).messages.findLast((m) => m.fromUserId === from.account.id)?.id;
     const known = {
@@ -50,12 +50,12 @@ export function recordFrames(): Recorded {
     };
     for (const { frames = {} } of concerns) {
       for (const [type, handle] of Object.entries(frames)) {
-        // What ends something would leave nothing to ask for.
+        // A request that deletes something would leave later ones nothing to ask about.
         if (/delete|remove|leave|revoke|ban|kick|hide|block/.test(type)) continue;
         try {
           handle(from, { type, ...known }, hub);
         } catch {
-          // A practice server need not understand everything at once.
+          // Not every handler copes with all these fields.
         }
       }
     }

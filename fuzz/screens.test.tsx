@@ -20,7 +20,7 @@ import { spoil } from './spoil';
 const ROUNDS = 60;
 const FRAMES_A_ROUND = 10;
 
-test('whatever the server says, every screen can be drawn', async () => {
+test('every screen can still be drawn after spoiled frames', async () => {
   const failed: string[] = [];
   vi.spyOn(log, 'warn').mockImplementation(() => {});
   vi.spyOn(log, 'error').mockImplementation((message) => void failed.push(message));
@@ -86,7 +86,7 @@ test('whatever the server says, every screen can be drawn', async () => {
     for (let left = FRAMES_A_ROUND; left > 0; left--) deliver(spoil(pick(roll, samples), roll));
     await new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)));
     expect(failed, `round ${round}`).toEqual([]);
-    // What a spoiled list has taken away is there again for the next screen.
+    // Restores what spoiled frames have removed.
     if (round % places.length === 0) deliver(...samples);
   }
   vi.restoreAllMocks();

@@ -1,4 +1,4 @@
-// Makes of something sound what a careless or hostile sender might make of it.
+// Turns valid data into what a careless or hostile sender might send.
 import { pick, type Roll } from '../src/platform/doubles/dice';
 
 const ODD_NUMBERS = [0, -1, 0.5, 9e15, -9e15, 1e300, 2 ** 31, 2 ** 53, 8.64e15];
@@ -67,7 +67,7 @@ const MORE_MARKUP = [
 ];
 const PIECES = [...ODD_TEXTS, ...MARKUP, ...MORE_MARKUP];
 
-/** No message, and hardly any frame, is longer. */
+/** In characters. No message is longer, and hardly any frame. */
 const MAX_LENGTH = 50_000;
 
 function spoilText(text: string, roll: Roll): string {
@@ -82,7 +82,7 @@ function spoilText(text: string, roll: Roll): string {
     case 2:
       return text.slice(0, at) + piece.repeat(1 + roll(2000)).slice(0, MAX_LENGTH) + text.slice(at);
     case 3: {
-      // What takes long takes longest when it comes again and again.
+      // Slow parsing shows best on a text that repeats itself.
       const part = text.slice(at, end) + piece;
       return part.repeat(Math.ceil((1 + roll(MAX_LENGTH)) / Math.max(part.length, 1))).slice(0, MAX_LENGTH);
     }
@@ -101,7 +101,7 @@ function placesIn(value: object, found: [Record<string, unknown>, string][] = []
   return found;
 }
 
-/** Takes one field, however deep, away or puts something else in its place. */
+/** Removes or replaces one field, however deep. */
 function spoilField(record: object, roll: Roll): void {
   const places = placesIn(record);
   if (places.length === 0) return;

@@ -1,4 +1,5 @@
-// The doors of what the device has kept: another version wrote it, a disk spoiled it, or somebody changed it.
+// The doors for data stored on the device: another version may have written it, a disk damaged it or somebody changed
+// it.
 import { readPersistedOutbox, serializePersistedOutbox } from '../src/account/outboxFiles';
 import { parseStoredPin } from '../src/e2e/roster/pin';
 import { createGatewaySyncs } from '../src/gateway/gatewaySyncs';

@@ -1,4 +1,4 @@
-// The doors of plain texts: what people write, the links they tap and the codes they scan.
+// The doors for texts: messages, code, links that people tap and codes that they scan.
 
 import { parseNotificationTag } from '../src/account/notices/notificationTags';
 import { buildLinkQrPayload, parseLinkQrPayload } from '../src/e2e/devices/linkQr';

@@ -1,7 +1,7 @@
 import type { Plugin } from 'vite';
 import { validateServerUrl } from '../src/vocabulary/server';
 
-/** What is wrong with the settings of a build; none when all can be used. */
+/** Describes what is wrong with a build's settings; undefined when nothing is. */
 export function faultOfSettings(env: Readonly<Record<string, string | undefined>>): string | undefined {
   const { VITE_SERVER_URL: server, VITE_STUN_SERVERS: stun = '' } = env;
   const serverFault = server && validateServerUrl(server);
@@ -13,7 +13,7 @@ export function faultOfSettings(env: Readonly<Record<string, string | undefined>
   );
 }
 
-/** Refuses to build an app that would pass over a setting in silence. */
+/** Fails the build on a wrong setting, which the app would ignore silently. */
 export const checkedSettings = (): Plugin => ({
   name: 'checked-settings',
   configResolved({ env }) {

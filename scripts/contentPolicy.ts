@@ -5,9 +5,9 @@ const LOOPBACK = ['localhost:*', '127.0.0.1:*'];
 const over = (scheme: string) => LOOPBACK.map((host) => `${scheme}://${host}`);
 
 /**
- * What the built page may load and run. The session and the keys of the secret chats live in its origin, so no script
- * comes from anywhere else, and none is made from a text. The server is the person's choice: any one over https, and
- * this very machine.
+ * The Content-Security-Policy of the built page. The page's origin stores the session and the keys of the secret chats,
+ * so all scripts must come from there, and none may be made from a text. People choose their server, so connections may
+ * go to any host over https, and over http to this machine.
  */
 const policyFor = (page: string): Readonly<Record<string, readonly string[]>> => ({
   'default-src': ["'none'"],
@@ -16,7 +16,7 @@ const policyFor = (page: string): Readonly<Record<string, readonly string[]>> =>
     ...[...page.matchAll(/<script>(.*?)<\/script>/gs)].map(([, code]) => sourceOf(code!)),
   ],
   'worker-src': ["'self'"],
-  // The toolkit writes the styles of the screens into the page.
+  // react-native-web writes the screens' styles into the page.
   'style-src': ["'self'", "'unsafe-inline'"],
   'font-src': ["'self'"],
   'manifest-src': ["'self'"],
@@ -27,12 +27,12 @@ const policyFor = (page: string): Readonly<Record<string, readonly string[]>> =>
   'form-action': ["'none'"],
 });
 
-/** Allows this very script where it stands in the page. */
+/** Allows one inline script by its hash. */
 const sourceOf = (code: string) => `'sha256-${createHash('sha256').update(code).digest('base64')}'`;
 
 export const contentPolicy = (): Plugin => ({
   name: 'content-policy',
-  // The page that is served while one develops carries scripts of the build tool.
+  // During development the page contains inline scripts of the build tool, which this policy would block.
   apply: 'build',
   transformIndexHtml: {
     order: 'post',

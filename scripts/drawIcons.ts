@@ -24,9 +24,9 @@ const tile = (corner: number, scale: number) =>
   );
 
 const icon = tile(116, 1);
-/** The system cuts its own shape out of it. */
+/** For systems that cut icons to a shape of their own. */
 const maskable = tile(0, 0.84);
-/** The system fills the shape with a colour of its own. */
+/** The mark of a notification: the system uses only its shape, and fills it with a colour of its own. */
 const badge = svg(
   '88 92 336 336',
   `<mask id="m"><path d="${BUBBLE}" fill="#fff"/>${letter('#000')}</mask><rect width="512" height="512" fill="#fff" mask="url(#m)"/>`,

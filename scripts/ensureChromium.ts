@@ -1,7 +1,7 @@
 import { spawnSync } from 'node:child_process';
 import { findChromium } from './chromium';
 
-// Colour emoji and a plain sans font belong to it: without them the screens are measured wrongly.
+// The fonts are for colour emoji and plain text: with others, the tests measure wrong sizes.
 const PACKAGES = ['chromium', 'fonts-noto-color-emoji', 'fonts-dejavu-core'];
 
 function install(): boolean {

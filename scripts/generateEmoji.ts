@@ -19,7 +19,7 @@ type Row = {
 const OUT = new URL('../src/ui/emoji/generated/', import.meta.url);
 const MODIFIERS = ['\u{1F3FB}', '\u{1F3FC}', '\u{1F3FD}', '\u{1F3FE}', '\u{1F3FF}'];
 
-// The picker shows activities before travel; loose skin tones and hair styles are no emoji of their own.
+// The picker's groups in its order. The data set's group of bare skin tones and hair styles is left out.
 const GROUPS: [key: string, title: string][] = [
   ['smileys-emotion', 'Smileys & emotion'],
   ['people-body', 'People & body'],
@@ -36,7 +36,7 @@ const subgroupKeys = groupsMeta.subgroups as Record<string, string>;
 const groupOf = (row: Row) => GROUPS.findIndex(([key]) => key === groupKeys[String(row.group)]);
 const subgroupOf = (row: Row) => subgroupKeys[String(row.subgroup)] ?? '';
 
-// The data set adds the selector to emoji that are pictures without it.
+// Removes the U+FE0F that the data set adds to emoji which are pictures without it.
 const plain = (emoji: string) => emoji.replace(/(\p{Emoji_Presentation})\uFE0F/gu, '$1');
 
 const rows = (data as Row[])
@@ -63,7 +63,7 @@ function write(name: string, body: string) {
   writeFileSync(new URL(name, OUT), `// Written by scripts/generateEmoji.ts; do not edit.\n${body}`);
 }
 
-// --- which code points begin an emoji -------------------------------------------------------------------
+// Code points that begin an emoji
 
 const firsts = new Set(rows.map((row) => row.emoji.codePointAt(0)!));
 const starters = [...firsts].filter((c) => c >= 0x2000 && (c < 0x1f1e6 || c > 0x1f1ff)).sort((a, b) => a - b);
@@ -81,7 +81,7 @@ export const KEYCAP_STARTER_CODES: readonly number[] = ${JSON.stringify(keycaps)
 `,
 );
 
-// --- skin tones -----------------------------------------------------------------------------------------
+// Skin tones
 
 const templates: string[] = [];
 for (const row of rows) {
@@ -93,7 +93,8 @@ for (const row of rows) {
   });
   const light = variants[0];
   if (!light || variants.includes(undefined)) continue;
-  // The selector that a tone replaces stays behind the mark, so that one text gives the base and all five.
+  // Where a tone replaces a U+FE0F, the template keeps it behind the tone. So one text gives the base and all five
+  // tones.
   const bare = light.replaceAll(MODIFIERS[0]!, '');
   const template = bare === row.emoji ? light : light.replace(MODIFIERS[0]!, `${MODIFIERS[0]}\uFE0F`);
   const sound =
@@ -112,7 +113,7 @@ export const SKIN_TONE_TEMPLATES = ${JSON.stringify(templates.join(' '))};
 `,
 );
 
-// --- the picker's table and its search words ------------------------------------------------------------
+// The picker's table and its search words
 
 write(
   'emojiTable.ts',
@@ -177,7 +178,7 @@ ${shortcodes.map((row) => `  ${JSON.stringify(row)},`).join('\n')}
 `,
 );
 
-// --- emoji with an animation ----------------------------------------------------------------------------
+// Emoji with an animation
 
 const MOVING = /^(face-|cat-face|monkey-face|heart|emotion|hand-|hands|hand-prop|animal-|plant-flower|event)/;
 const MOVING_TOO = [

@@ -1,4 +1,4 @@
 import { runnerImport } from 'vite';
 
-/** A module of the app as the build makes it, for scripts: some of them load in no other way. */
+/** Imports a module of the app into a script as the build would. Some modules load in no other way. */
 export const loadAsBuilt = async <T>(path: string): Promise<T> => (await runnerImport<T>(path)).module;

@@ -4,7 +4,7 @@ import type { Plugin } from 'vite';
 
 const FILE = 'licenses.txt';
 
-/** Lays the notices of others' work beside the built app: of what was taken over by hand, and of all packages in it. */
+/** Writes the license notices into the built app: `LICENSES.md`, and then those of all packages in it. */
 export const notices = (): Plugin => ({
   name: 'notices',
   apply: 'build',

@@ -12,10 +12,10 @@ import { offlineApp } from './offlineApp';
 const WORKER_MODULE = resolve(import.meta.dirname, '../src/platform/appWorker');
 const PUBLIC = resolve(import.meta.dirname, '../public');
 const TYPES: Record<string, string> = { '.html': 'text/html', '.js': 'text/javascript' };
-/** Where the app lies on its host, beside other things. */
+/** A subfolder, as on a host that serves other things as well. */
 const BASE = '/chat/';
 
-/** An app that shows its version and, a click later, a text from a file of its own. */
+/** Builds an app that shows its version and, after a click, a text from a script that loads only then. */
 async function buildVersion(root: string, name: string) {
   writeFileSync(
     join(root, 'index.html'),
@@ -41,9 +41,8 @@ async function buildVersion(root: string, name: string) {
 }
 
 /**
- * A server for the built app and one answer of its own; nobody reaches it while `isDown`, and while `asksWho` people
- * have to say first who they are. As many do, it says nothing on
- * caching, and gives the page for what it doesn't have.
+ * Serves the built app, and `/answer` beside it. `isDown` breaks all connections; `asksWho` redirects everything to a
+ * page that asks for a login. Like many hosts, this one sends no caching headers, and the page for unknown addresses.
  */
 async function serve(dir: string) {
   const state = { isDown: false, asksWho: false, answers: 0 };
@@ -57,7 +56,7 @@ async function serve(dir: string) {
     const path = join(dir, pathname.slice(BASE.length));
     const file = pathname !== BASE && existsSync(path) ? path : join(dir, 'index.html');
     response.setHeader('Content-Type', TYPES[extname(file)] ?? 'text/plain');
-    // Then a browser may take its own copy for a day.
+    // Lets the browser reuse its copy for a tenth of this age: for a day.
     response.setHeader('Last-Modified', new Date(Date.now() - 10 * 86_400_000).toUTCString());
     response.end(readFileSync(file));
   });
@@ -71,7 +70,7 @@ async function serve(dir: string) {
   });
 }
 
-/** What keeps the browser from installing it. */
+/** What keeps the browser from installing the app. */
 async function obstacles(page: Page) {
   const devtools = await page.context().newCDPSession(page);
   const { errors } = await devtools.send('Page.getAppManifest');
@@ -105,7 +104,7 @@ test('a built app installs from a subfolder, opens without its server, and gives
 
   expect(await text()).toBe('one');
   expect(await ask()).toBe('1');
-  // The tests' browser forgets everything, and installs nothing for that reason alone.
+  // Only this one: the tests' browser is a private one, which never installs apps.
   expect(await obstacles(page)).toEqual(['in-incognito']);
   await expect.poll(() => page.evaluate(async () => Boolean(await caches.match(location.href)))).toBe(true);
   server.isDown = true;
@@ -119,7 +118,7 @@ test('a built app installs from a subfolder, opens without its server, and gives
   server.isDown = false;
   for (const _ of ['at once', 'again']) expect(await text()).toBe('one');
   renameSync(away, assets);
-  // What was still being asked for may have failed just then.
+  // The worker may just have failed to update, and tries again at the next visit.
   await expect.poll(text).toBe('two');
   server.isDown = true;
   expect(await text()).toBe('two');

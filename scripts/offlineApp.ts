@@ -9,7 +9,10 @@ const PARTS = ['offlineWorker.js', 'notificationWorker.js'].map((name) =>
   resolve(import.meta.dirname, '../src/platform', name),
 );
 
-/** The page with the names and digests of its files, for the worker. At its end, where a page that is cut off has none. */
+/**
+ * Adds a list of the app's files and their hashes to the page, for the service worker. The list stands at the end, so
+ * that a page which was cut off has none.
+ */
 export function withFiles(
   page: string,
   files: Iterable<readonly [name: string, content: string | Uint8Array]>,
@@ -23,8 +26,8 @@ export function withFiles(
 }
 
 /**
- * Makes the built app one that can be installed and opens without a connection. The worker lies beside the
- * page, since it only reaches what lies below it, and takes the place of the one for notifications alone.
+ * Lets people install the built app and open it offline. The service worker is written beside the page, since it only
+ * reaches addresses below its own. It replaces the one that handles notifications alone.
  */
 export function offlineApp(): Plugin {
   let base = '/';

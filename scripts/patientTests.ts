@@ -11,7 +11,8 @@ const patiently = <Options extends object>(options?: number | Options) => ({
   ...(typeof options === 'number' ? { timeout: options } : options),
 });
 
-// These wait for a second otherwise, and have no setting as `expect.poll` has.
+// Both give up after a second by default, and no setting of the test runner changes that, as one does for
+// `expect.poll`.
 const { waitFor, waitUntil } = vi;
 vi.waitFor = (check, options) => waitFor(check, patiently(options));
 vi.waitUntil = (check, options) => waitUntil(check, patiently(options));

@@ -2,13 +2,13 @@ import { readFileSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { normalizePath, type Plugin, type Rollup } from 'vite';
 
-/** As the build names it, with the same slashes on every system. */
+/** A module's path as the build names it: with forward slashes on every system. */
 const inProject = (path: string) => normalizePath(resolve(import.meta.dirname, '..', path));
 
 const LOADER = inProject('src/platform/scriptLoader.js');
 const GUARD = inProject('src/platform/firstScriptGuard.js');
 
-/** What each person waits for who is signed in already: it comes in one piece, and brings nothing else along. */
+/** What everybody who is signed in waits for. It becomes one script, which contains nothing else. */
 const SIGNED_IN = [
   'src/phone/phone.ts',
   'src/state/secretCopy.ts',
@@ -16,33 +16,36 @@ const SIGNED_IN = [
   'src/app/lateScreens.tsx',
 ];
 
-/** Must not slip into it by an import: a phone would compile and run it before the list of conversations stands there. */
+/**
+ * Code that must not get into the `signedIn` script by an import: phones would compile and run it before they show the
+ * list of conversations.
+ */
 const NOT_SIGNED_IN = /\/src\/ui\/(thread|time|community\/home)\/|\/(micromark|lottie-web|highlight\.js)\//;
 
 /**
- * It only looks as if the first screen needed these, too: the toolkit's index names all that it has, and what the start
- * asks of the push service is nothing in a browser.
+ * Modules that the first screen imports but doesn't need: react-native-web's index names all its components, and no
+ * push service reaches a browser.
  */
 const NAMED_AT_FIRST =
   /react-native-web\/dist\/\w+\/(Image|ImageLoader|AssetRegistry|PixelRatio|useWindowDimensions)\/|\/src\/platform\/push\.ts/;
 
-/** What the person opens first, and which is made ready while they look at the first screen. */
+/** The views that people open first. Their script is loaded while the first screen is on show. */
 const OPENED = 'src/app/shell/views/opened.ts';
 
 /**
- * Chromium's word for a script of which all functions are compiled at once, and kept with it. Otherwise the browser
- * keeps only what ran at the very start, and compiles a thousand functions anew each time.
+ * A first line by which Chromium compiles all functions of a script at once and caches them. Otherwise it caches only
+ * those that ran during the start, and compiles a thousand others each time.
  */
 const COMPILED_WHOLE = '//# allFunctionsCalledOnLoad\n';
 
-/** All that runs together with these modules. */
+/** These modules and everything that they import, except what loads late. */
 function runsWith(ids: readonly string[], { getModuleInfo }: Rollup.ManualChunkMeta): Set<string> {
   const found = new Set(ids);
   for (const id of found) for (const next of getModuleInfo(id)?.importedIds ?? []) found.add(next);
   return found;
 }
 
-/** Scripts of which each needs the other first. None of them would run. */
+/** Finds scripts that import one another in a circle: one of them would run before its imports are there. */
 function findCircle(importsOf: ReadonlyMap<string, readonly string[]>): readonly string[] | null {
   const sound = new Set<string>();
   const follow = (name: string, way: readonly string[]): readonly string[] | null => {
@@ -62,9 +65,12 @@ function findCircle(importsOf: ReadonlyMap<string, readonly string[]>): readonly
   return null;
 }
 
-/** Builds the app as plain scripts, whose compiled code the browser keeps. See the loader for the reason. */
+/**
+ * Builds the app as plain scripts instead of modules, because browsers cache their compiled code; see
+ * `src/platform/scriptLoader.js`.
+ */
 export const plainScripts = (): Plugin => {
-  /** The piece of each module that the first screens of whoever is signed in need. */
+  /** The name of the script for each module that people need for their first screens once they are signed in. */
   let pieces: ReadonlyMap<string, string> | null = null;
   const findPieces = (modules: Rollup.ManualChunkMeta): ReadonlyMap<string, string> => {
     const entries = [...modules.getModuleIds()].filter((id) => modules.getModuleInfo(id)?.isEntry);
@@ -95,7 +101,7 @@ export const plainScripts = (): Plugin => {
         rollupOptions: {
           output: {
             format: 'system',
-            // Each script costs a phone some milliseconds, however small it is.
+            // Each further script costs a phone some milliseconds, however small it is.
             experimentalMinChunkSize: 10_000,
             manualChunks: chunkOf,
             onlyExplicitManualChunks: true,

@@ -1,6 +1,6 @@
 import type { Reporter } from 'vitest/node';
 
-/** Ends a run with the tests that passed only when tried anew, and with what failed in them before. */
+/** Lists the tests that passed only on a retry at the end of a run, with the errors of their failed attempts. */
 export const retriedTests: Reporter = {
   onTestRunEnd(modules) {
     const retried = modules

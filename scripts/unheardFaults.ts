@@ -1,5 +1,5 @@
 import { afterEach, expect } from 'vitest';
 import { takeFaults } from '../src/platform/doubles/faults';
 
-// The app lives on when a handler fails, and so would the test.
+// The app survives a handler that fails, so the test would pass without this check.
 afterEach(() => expect(takeFaults()).toEqual([]));

@@ -1,4 +1,4 @@
-/** A setting of a program that is started by hand; one that is no number ends it at once. */
+/** Reads a setting of a script that is started by hand; anything but a whole number ends the script. */
 export function wholeNumber(name: string, given: string | undefined, otherwise: number): number {
   if (!given) return otherwise;
   if (/^\d+$/.test(given)) return Number(given);

@@ -1,5 +1,5 @@
-// Buttons that answer somebody or change what others may do: people press them whatever the line does, and think better
-// of it. In the end the last word of each counts.
+// Answers and switches that people press whatever the connection does, and then change their mind about. In the end the
+// last press of each must count.
 import { aiOf, draftList, newRequest, setPermission, tell } from '../practice-server/ai/aiRecords';
 import { dmKey, groupsIn, threadOf } from '../practice-server/chats/chatRecords';
 import { communitiesIn, newCommunity } from '../practice-server/communities/communityRecords';
@@ -18,20 +18,20 @@ import type { Soak, SoakPart } from './soak';
 
 interface Question {
   readonly about: string;
-  /** Whether the screen has the button for this answer right now. */
+  /** Whether the screen shows the button for this answer now. */
   isOffered(gateway: Gateway, yes: boolean): boolean;
   press(gateway: Gateway, yes: boolean): void;
-  /** Without a connection nobody can say yes: the button is held back. */
+  /** "Yes" gives somebody access, so its button is disabled without a connection. */
   readonly letsIn?: true;
-  /** What the server has; undefined while nobody has answered. */
+  /** The answer that the server has; undefined while there is none. */
   outcome(): boolean | undefined;
-  /** The first answer can't be taken back once it has arrived. The person is told. */
+  /** Whether this answer can't be changed once the server has it. The person is told so. */
   readonly isFinal?: (yes: boolean) => boolean;
 }
 
 type Gateway = Device['app']['phone']['gateway'];
 
-/** Asks something of the account, and gives it as a question. */
+/** Makes the server ask the account something. */
 type Asking = (me: Account, hub: Hub) => Question;
 
 const befriended = (me: Account, { world }: Hub, name: string): Account => {
@@ -71,7 +71,7 @@ const friendsAi: Asking = (me, hub) => {
       ai.setAiPermission(friend.id, yes, shown.state, aiPermissionVersion(shown));
     },
     outcome: () => (state() === 'pending' ? undefined : state() === 'allowed'),
-    // A device that has started anew lets nobody in whom the person has shut out before.
+    // After a restart the app doesn't know that a refusal was this person's own, and doesn't override it.
     isFinal: (yes) => !yes,
   };
 };
@@ -155,15 +155,15 @@ function switches(me: Account, world: World): readonly Question[] {
 }
 
 export function answers(): SoakPart {
-  /** Each is answered on one device only: of two that know nothing of each other none has the last word. */
+  /** By device. Nobody is asked on two devices: while they are offline, neither can know whose answer is the last. */
   const questions = new Map<string, Question[]>();
   const answers = new Map<Question, boolean[]>();
-  /** What was pressed earlier may still arrive after it, by a way that the device has long given up. */
+  /** Not checked in the end: an answer that the line holds back may reach the server after a later one. */
   const overtaken = new Set<Question>();
 
   const questionsOf = ({ name }: Device): Question[] => questions.get(name) ?? [];
 
-  /** False where the screen has no such button at the moment. */
+  /** Returns false if the screen doesn't show this button now. */
   const press = (device: Device, question: Question, yes: boolean): boolean => {
     const { gateway } = device.app.phone;
     if (!question.isOffered(gateway, yes) || (yes && question.letsIn && !gateway.authed)) return false;
@@ -182,7 +182,7 @@ export function answers(): SoakPart {
     if (!press(device, question, yes)) return undefined;
     const said = `says ${yes ? 'yes' : 'no'} to ${question.about}`;
     if (roll(2)) return said;
-    // The answer arrives, but nobody sees it.
+    // The answer reaches the server, but the response gets lost.
     if (roll(2)) device.line.still('down');
     if (roll(2)) await soak.pass(roll(2000));
     return press(device, question, !yes) ? `${said}, and thinks better of it` : said;

@@ -3,12 +3,12 @@ import type { FakeClock } from '../src/platform/doubles/clock';
 import { openNodeSocket } from '../src/platform/doubles/nodeSocket';
 import type { Line } from './line';
 
-/** The whole app on one device, which can end at any moment and start again with what it has kept. */
+/** The whole app on one device. It can end at any moment, and starts again with what it has stored. */
 export interface Device {
   readonly name: string;
   readonly userId: string;
   readonly line: Line;
-  /** The app of the moment. */
+  /** The running app; a restart replaces it. */
   readonly app: TestPhone;
   readonly isOnline: boolean;
   restart(): Promise<void>;
@@ -22,7 +22,7 @@ interface DeviceOptions extends Pick<Device, 'name' | 'userId' | 'line'> {
 
 const NEVER = new Promise<never>(() => {});
 
-/** What an app sees of its disk: once it has ended, nothing of it gets there any more. */
+/** Gives one run of the app access to the disk. Once that run has ended, its calls do nothing and never settle. */
 function diskOfOneLife(disk: Disk): { readonly disk: Disk; end(): void } {
   let ended = false;
   const guard = <T extends object>(part: T): T =>

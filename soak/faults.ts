@@ -1,4 +1,4 @@
-// What goes wrong for every subsystem alike.
+// Faults that hit all subsystems alike.
 import type { Fault } from './soak';
 
 export const faults: readonly Fault[] = [
@@ -27,13 +27,13 @@ export const faults: readonly Fault[] = [
     return 'what was held back arrives';
   },
   async (device, soak) => {
-    // What is written takes a moment to the disk, and nobody can kill the app faster than that.
+    // Lets the app finish what it is writing to the disk: nobody can kill it faster than that.
     await soak.pass(0);
     await device.restart();
     return 'the app starts again';
   },
   async (_device, soak) => {
-    // As often as one of the devices' own troubles, though it hits all of them.
+    // A restart hits all devices, so it comes no more often than a fault of a single one.
     if (soak.roll(soak.devices.length) > 0) return undefined;
     await soak.restartServer();
     return 'the server starts again';

@@ -1,30 +1,30 @@
-// The way from one device to the server, on which everything can go wrong that goes wrong on a real one.
+// The network between one device and the server, with the faults of a real one.
 
 import type { AddressInfo } from 'node:net';
 import { connect, createServer, type Socket } from 'node:net';
 
 type Way = 'up' | 'down';
 
-/** One connection of the device, with the server's end of it. */
+/** A connection of the device, and the one that carries its data on to the server. */
 interface Link {
   readonly ends: Readonly<Record<Way, Socket>>;
-  /** What is on its way and doesn't arrive, as long as that way is still. */
+  /** Data that is held back while this direction is silent; null while data passes. */
   readonly held: Record<Way, Buffer[] | null>;
-  /** After so many more bytes the connection breaks, in the middle of whatever they are a part of. */
+  /** How many more bytes pass before the connection breaks, possibly in the middle of a frame. */
   readonly left: Record<Way, number>;
 }
 
 export interface Line {
   readonly url: string;
-  /** Rises with everything that happens on it. */
+  /** Counts everything that happens on the line, which shows when it is quiet. */
   readonly activity: number;
-  /** Something of the device's may still arrive later, though it has long sent it again. */
+  /** Whether data from the device is held back. It may still arrive after the device has sent it again. */
   readonly holdsBack: boolean;
   cut(): void;
   cutAfter(way: Way, bytes: number): void;
-  /** The connection stays, and nothing comes through any more. */
+  /** Keeps the connections open, but lets nothing through. */
   still(...ways: readonly Way[]): void;
-  /** All is well again. What was held back arrives after all, even of a connection that the device has given up. */
+  /** Ends all faults. Data that was held back arrives late, even on connections that the device has given up. */
   release(): void;
   close(): Promise<void>;
 }
@@ -51,7 +51,7 @@ export async function openLine(serverPort: () => number): Promise<Line> {
     link.left[way] -= data.length;
     link.ends[way].write(through);
     if (link.left[way] > 0) return;
-    // What is written has to leave before the end does.
+    // Lets the last bytes leave before the connection is destroyed.
     link.ends[way].end();
     setImmediate(() => end(link));
   };
@@ -68,7 +68,7 @@ export async function openLine(serverPort: () => number): Promise<Line> {
     upstream.on('data', (data) => carry(link, 'down', data));
     for (const socket of [device, upstream]) {
       socket.on('error', () => end(link));
-      // A still line tells neither end that the other has gone.
+      // On a silent line, neither end learns that the other has closed.
       socket.on('close', () => !link.held.up && !link.held.down && end(link));
     }
   });

@@ -3,5 +3,5 @@ import { runSoak, type SoakOptions } from './soak';
 import { texts } from './texts';
 import { workingTime } from './workingTime';
 
-/** One line for each subsystem that takes part. */
+/** Each subsystem that takes part has its `SoakPart` in this list. */
 export const soakAll = (options: SoakOptions) => runSoak([texts(), workingTime(), answers()], options);

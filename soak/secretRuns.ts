@@ -1,5 +1,5 @@
-// Two people with two phones each use their secret chats while lines break, apps end, and phones come and go. In
-// the end every phone that may read a message shows it exactly once, and no other phone does.
+// Two people use their secret chats on up to two phones each, while connections break, apps restart, and phones are
+// added and removed. In the end every phone that may read a message shows it exactly once, and no other phone does.
 import { pick, type Roll, seededDice } from '../src/platform/doubles/dice';
 import { createPeople, type People, type Phone } from '../src/secretchat/doubles/people';
 import { certifiedView } from '../src/secretchat/sync/syncState';
@@ -9,7 +9,7 @@ const PATIENCE_STEPS = 400;
 const PAUSES_MS = [0, 20, 200, 3000, 70_000, 700_000];
 
 interface Side {
-  /** Those that may read; the others were taken out. */
+  /** The phones that may read the chat. */
   phones: Phone[];
   readonly removed: { readonly phone: Phone; readonly before: readonly string[] }[];
 }
@@ -82,7 +82,7 @@ export async function runSecretChats(seed: number): Promise<SecretRunReport> {
   return { complaints: complaints(), diary };
 }
 
-/** Until its new line is up. */
+/** Replaces the phone's connection and waits until it can send again. */
 async function reconnect(people: People, phone: Phone): Promise<void> {
   phone.cut();
   phone.connect();
@@ -103,14 +103,14 @@ async function write(
   const phone = anyPhone(roll, sides);
   const text = `${written.length + 1} by ${nameOf(phone)}`;
   const sent = phone.chats.sending.send(peerOf(phone), text);
-  // Who can't write now is told at once.
+  // `send` resolves at once, with the reason, only if the phone can’t write now.
   const refusal = await atOnce(sent);
   if (refusal) return `${nameOf(phone)} can’t write: ${refusal}`;
   written.push(text);
   return `writes ${text}`;
 }
 
-/** Only the phone that wrote it, as the newest of two corrections made at once is anybody's guess. */
+/** Only on the phone that wrote the message: of two corrections made at the same time, either may win. */
 async function correct(
   roll: Roll,
   sides: readonly Side[],
@@ -128,7 +128,7 @@ async function correct(
   return `corrects ${text}`;
 }
 
-/** Why it can't be done; null when it is being done. */
+/** The reason for a refusal that comes at once; null while the action is still running. */
 const atOnce = <T>(done: Promise<T>): Promise<T | null> =>
   Promise.race([done, Promise.resolve().then(() => Promise.resolve(null))]);
 
@@ -145,7 +145,7 @@ async function removePhone(people: People, side: Side, written: readonly string[
   const [stays, goes] = side.phones;
   if (!stays || !goes) return 'nothing';
   await reconnect(people, stays);
-  // What it has written is not to be lost with it.
+  // The phone has to deliver its messages before it is removed.
   await reconnect(people, goes);
   await people.clock.advance(40_000);
   const sdId = certifiedView(goes.identity.state.vault)?.sdId;

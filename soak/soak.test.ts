@@ -7,7 +7,7 @@ beforeEach(() => {
 });
 afterEach(() => void vi.restoreAllMocks());
 
-test.each([1, 2, 3])('after many troubles all that was promised is true, seed %i', async (seed) => {
+test.each([1, 2, 3])('after random faults every subsystem has kept its promises, seed %i', async (seed) => {
   const { complaints, diary } = await soakAll({ seed, faults: 60 });
   expect(complaints, diary.join('\n')).toEqual([]);
 });

@@ -1,5 +1,5 @@
-// People use the app on several devices while lines, the server and the app itself fail at random. When all is calm
-// again, whatever a subsystem promises has to be true. A subsystem joins in as a `SoakPart`: texts.ts is one.
+// People use the app on several devices while connections, the server and the app itself fail at random. After the last
+// fault, everything that a subsystem promises has to be true. Subsystems take part as a `SoakPart`, such as texts.ts.
 
 import { openSession } from '../practice-server/people/sessions';
 import { addResident } from '../practice-server/seed';
@@ -12,21 +12,27 @@ import { type Device, startDevice } from './device';
 import { faults } from './faults';
 import { openLine } from './line';
 
-/** What a person does, or what goes wrong. Said in a few words, or not at all when it was not to be done now. */
+/**
+ * Something that a person does or that goes wrong. Returns a few words for the diary, or undefined if it can't happen
+ * now.
+ */
 type Step = (device: Device, soak: Soak) => string | undefined | Promise<string | undefined>;
 type Deed = Step;
 export type Fault = Step;
 
-/** One subsystem's share in the soak. */
+/** What one subsystem adds to the soak. */
 export interface SoakPart {
-  /** Makes what it needs in the world, before any device starts. */
+  /** Creates what the part needs on the server, before any device starts. `people` has the user ids by name. */
   prepare?(world: World, people: Readonly<Record<string, string>>): void;
   readonly deeds: readonly Deed[];
-  /** What can go wrong for it alone. */
+  /** Faults that hit only this subsystem. */
   readonly faults?: readonly Fault[];
-  /** After the last fault: does what a patient person would do now. True when nothing is left to do. */
+  /**
+   * Called repeatedly after the last fault: does what a patient person would do. Returns true when nothing is left to
+   * do.
+   */
   settle?(soak: Soak): boolean;
-  /** What is not as it has to be, once all is calm. */
+  /** Called after all faults are over; returns what is wrong. */
   check(soak: Soak): readonly string[] | Promise<readonly string[]>;
 }
 
@@ -35,9 +41,9 @@ export interface Soak {
   readonly server: PracticeServer;
   readonly devices: readonly Device[];
   restartServer(): Promise<void>;
-  /** Lets time pass for everybody, and everything arrive that is on its way. */
+  /** Moves everybody's clock forward and waits until all data on its way has arrived. */
   pass(ms: number): Promise<void>;
-  /** False when it never came true. */
+  /** Lets time pass until `fact` is true. Returns false if it doesn't become true. */
   until(fact: () => boolean): Promise<boolean>;
 }
 
@@ -56,9 +62,9 @@ export interface SoakReport {
   readonly diary: readonly string[];
 }
 
-/** Who takes part, and on which devices. */
+/** The devices of each person. */
 const PEOPLE = { ada: ['phone', 'tablet'], ben: ['phone'], cleo: ['phone'] } as const;
-/** More than the longest of the app's own time limits, one after the other. */
+/** More seconds than all of the app's timeouts take, one after another. */
 const PATIENCE_STEPS = 400;
 const STEP_MS = 1000;
 
@@ -80,7 +86,7 @@ export async function runSoak(parts: readonly SoakPart[], options: SoakOptions):
     }
   }
 
-  /** Nothing has moved on any line for a moment. */
+  /** Waits until nothing has moved on any line for a moment. */
   const quiet = async () => {
     const moved = () => devices.reduce((sum, { line }) => sum + line.activity, 0);
     for (let before = -1, still = 0; still < 2; ) {
@@ -133,7 +139,7 @@ export async function runSoak(parts: readonly SoakPart[], options: SoakOptions):
     while (count.faults < options.faults) {
       for (let left = 1 + roll(4); left > 0; left--) await step('deeds', deeds);
       await step('faults', allFaults);
-      // Mostly a moment, now and then long enough for every time limit.
+      // Usually a short pause, now and then one that outlasts timeouts.
       await soak.pass(roll(10) === 0 ? roll(60_000) : roll(2000));
     }
     diary.push('Calm.');

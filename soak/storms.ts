@@ -1,5 +1,6 @@
-// Runs many storms on the connections of a call, in real Chromium: `npm run storms -- 1-200`, or one again by its
-// number. A page can make some hundred connections, so each takes a few storms only.
+// Runs storms: calls in real Chromium in which people come, go and lose connections at random. `npm run storms --
+// 1-200` runs many, a single number repeats one. A page can open only some hundred connections, so each page runs a few
+// storms.
 import { spawnSync } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -13,7 +14,7 @@ interface Report {
   }[];
 }
 
-/** Gives the numbers of those after which somebody didn't see or hear somebody. */
+/** Returns the numbers of the storms after which somebody didn't see or hear somebody else. */
 function runStorms(seeds: readonly number[], reportFile: string): readonly number[] {
   rmSync(reportFile, { force: true });
   const reports = ['--reporter=default', '--reporter=json', `--outputFile.json=${reportFile}`];
@@ -32,7 +33,7 @@ function runStorms(seeds: readonly number[], reportFile: string): readonly numbe
     const failed = seeds.filter((seed) => !calm.has(seed));
     if (failed.length > 0) return failed;
   } catch {
-    // The browser has ended before there was anything to report.
+    // The browser ended before it had written a report.
   }
   return seeds;
 }

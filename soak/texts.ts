@@ -1,4 +1,4 @@
-// Texts between people: each stands exactly once and in its order, at the server and on every screen.
+// Messages between people: each appears exactly once and in its order, on the server and on every screen.
 import { dmKey, groupsIn, threadOf } from '../practice-server/chats/chatRecords';
 import { unreadOf } from '../practice-server/chats/threads';
 import { communitiesIn, newCommunity } from '../practice-server/communities/communityRecords';
@@ -14,10 +14,10 @@ import type { Soak, SoakPart } from './soak';
 
 interface Place {
   readonly name: string;
-  /** The server's key of it. */
+  /** The conversation's key on the server. */
   readonly key: string;
   readonly members: readonly string[];
-  /** As one device has it. */
+  /** The conversation as one device has it. */
   on(device: Device): Chat;
 }
 
@@ -69,7 +69,7 @@ function makePlaces(world: World, people: Readonly<Record<string, string>>): rea
 export function texts(): SoakPart {
   let places: readonly Place[] = [];
   let written = 0;
-  /** What each device has written at each place, in its order. */
+  /** What each device has written in each place, in order. */
   const expected = new Map<string, string[]>();
   const orderOf = (device: Device, place: Place): string[] => {
     const key = `${device.name} at ${place.name}`;
@@ -81,12 +81,12 @@ export function texts(): SoakPart {
   const placesOf = ({ userId }: Device) => places.filter(({ members }) => members.includes(userId));
   const stored = ({ server }: Soak, { key }: Place) => threadOf(server.world, key).messages;
 
-  /** What was refused or sent anew by hand stands where it came to stand. */
+  /** Messages that were refused or retried by hand; these may have moved to a later place. */
   const outOfOrder = new Set<string>();
   const takenBack = new Set<string>();
   const removedIds = new Set<string>();
   const wronglyFailed: string[] = [];
-  /** How far somebody has read at each place, by the life of the app in which they did. */
+  /** The time of the newest message read in each place. A restarted app begins anew. */
   const readUpTo = new WeakMap<Device['app'], Map<Place, number>>();
 
   const retry = (soak: Soak, device: Device, place: Place, { nonce, body }: PendingSend) => {
@@ -105,7 +105,7 @@ export function texts(): SoakPart {
   const write: SoakPart['deeds'][number] = (device, soak) => {
     const { place, chat } = somewhere(device, soak);
     const body = `${++written} from ${device.name}`;
-    // Who is not there yet has no conversation to write in.
+    // Right after its start the app doesn't know any conversation yet.
     if (!device.app.phone.gateway.people.friends.length && !device.app.phone.gateway.groups.all.size)
       return undefined;
     chat.send(body);
@@ -113,7 +113,10 @@ export function texts(): SoakPart {
     return `writes ${written} at ${place.name}`;
   };
 
-  /** Whether what the server counts, and each device lists after a break, is what nobody has read. */
+  /**
+   * After a reconnect, finds devices whose unread counts differ from the server's, and reading that the server never
+   * heard of.
+   */
   async function wronglyUnread(soak: Soak): Promise<readonly string[]> {
     const complaints: string[] = [];
     for (const { line } of soak.devices) line.cut();
@@ -203,7 +206,7 @@ export function texts(): SoakPart {
           ['channel-send', 'channel-rejected'],
         ] as const);
         server.mischief.answer(kind, ({ clientNonce, toUserId, body }) => {
-          // A text that also arrives by an older way would be both refused and stored.
+          // A copy of the text may be held back on a line: the message would then be both refused and stored.
           if (devices.some(({ line }) => line.holdsBack)) return undefined;
           outOfOrder.add(String(body));
           return { type: refusal, clientNonce, toUserId, reason: 'throttled' };
@@ -220,10 +223,10 @@ export function texts(): SoakPart {
           const { sends: pending } = chat.unsent;
           if (pending.length === 0) continue;
           isCalm = false;
-          // Only once nothing is under way any more: until then a failed row may still learn better.
+          // Waits until nothing is being sent: until then, a failed message may still turn out to have arrived.
           if (pending.some((row) => pendingRowStatus(row) === 'sending')) continue;
           for (const row of pending) if (pendingRowStatus(row) === 'failed') retry(soak, device, place, row);
-          // What was sent while reading in the past shows at the present.
+          // Goes to the newest messages: one that was sent while reading older ones shows only there.
           open(chat);
         }
       }
@@ -280,7 +283,7 @@ export function texts(): SoakPart {
   };
 }
 
-/** Where two lists begin to differ, and by what. */
+/** Describes where two lists begin to differ. */
 function difference(wanted: readonly string[], found: readonly string[]): string {
   const at = wanted.findIndex((body, i) => body !== found[i]);
   const from = at < 0 ? wanted.length : at;

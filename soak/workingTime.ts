@@ -1,5 +1,5 @@
-// A company's working time: whatever its members ask for, decide and mark, every screen says in the end what the
-// server has, and nothing was asked for more often than somebody pressed.
+// A company's working time: in the end every screen must show what the server has, and there may be no more requests
+// than presses.
 import {
   type CommunityRecord,
   communitiesIn,
@@ -34,7 +34,7 @@ const daysFrom = (day: CalendarDay, count: number) =>
 const titled = (requests: readonly { readonly id: string; readonly state?: string }[] = []) =>
   requests.map(({ id, state = '' }) => `${id} ${state}`).sort();
 
-/** The screens of a company's time as they stand open on one device. */
+/** Opens the screens of a company's working time on one device. */
 function openScreens({ app, userId }: Device, companyId: string, today: CalendarDay) {
   const { gateway } = app.phone;
   const { clock } = app;
@@ -50,7 +50,7 @@ function openScreens({ app, userId }: Device, companyId: string, today: Calendar
     ...{ myTime, approvals, sick, work, today },
     buttons: createTimePresses(gateway, companyId),
     press: (press: Press) => createInFlight(gateway, clock).press(press),
-    /** The form for leave that waits for its request to show. */
+    /** The form of a leave request that isn't in the list yet. */
     asking: null as AskLeave | null,
     askLeave(day: CalendarDay): boolean {
       const form = createAskLeave(gateway, myTime, { onLanded: () => leave() }, clock);
@@ -67,7 +67,7 @@ function openScreens({ app, userId }: Device, companyId: string, today: Calendar
       else form.send();
       return this.asking !== null;
     },
-    /** Half an hour from one day to another. */
+    /** Moves half an hour from one day to another. */
     moveHours(from: CalendarDay, to: CalendarDay): boolean {
       const editor = createHoursEditor(gateway, company, userId, { onSettled: () => end() }, clock);
       const end = editor.open();
@@ -103,7 +103,7 @@ function openScreens({ app, userId }: Device, companyId: string, today: Calendar
 }
 type Screens = NonNullable<ReturnType<typeof openScreens>>;
 
-/** What a member's screens show, each with what the server has. */
+/** Pairs of what a member's screens show and what the server has. */
 function comparisons(
   { myTime, approvals, sick, work, today }: Screens,
   company: CommunityRecord,
@@ -142,9 +142,9 @@ function comparisons(
 
 export function workingTime(): SoakPart {
   let companyId = '';
-  /** Of each life of an app. */
+  /** The open screens of each running app. */
   const open = new WeakMap<Device['app'], Screens>();
-  /** How often leave was asked for, by its day. */
+  /** How often leave was requested for each day. */
   const presses = new Map<CalendarDay, number>();
 
   const companyOf = ({ server }: Soak) => communitiesIn(server.world).get(companyId)!;
@@ -231,7 +231,7 @@ export function workingTime(): SoakPart {
       for (const screens of asking) {
         const { sending, canSend, from, error } = screens.asking!.get();
         if (sending) continue;
-        // Refused, or granted meanwhile from another device.
+        // Refused, or the day was granted meanwhile through another device.
         if (error !== null || !canSend) screens.asking = null;
         else {
           presses.set(from, presses.get(from)! + 1);
