@@ -41,7 +41,7 @@ export interface StageOptions {
   readonly landscape: boolean;
   /** The tile that fills the stage. The others stay mounted below it, out of sight. */
   readonly fullId: string | null;
-  /** How far down the other tiles are moved then, at least. */
+  /** How far the other tiles are moved down while one fills the stage, at least. */
   readonly parkBelow?: number;
 }
 

@@ -15,9 +15,9 @@ export interface MediaMeans {
   readonly attachable: boolean;
   readonly videos: boolean;
   readonly files: boolean;
-  /** The sender can choose how long the server keeps them. */
+  /** The sender can choose how long the server keeps the attachments. */
   readonly tiers: boolean;
-  /** They can be sent directly from phone to phone. */
+  /** Attachments can be sent directly from phone to phone. */
   readonly direct: boolean;
 }
 
@@ -71,7 +71,7 @@ export function sendPlan({ text, attached, picking, uploading }: SendSituation):
   return text.trim() === '' ? 'none' : 'text';
 }
 
-/** `many`: the word for several of them. */
+/** `many`: the word for several such files. */
 export function tooBigNotice(tooBig: readonly { readonly name: string }[], many: 'videos' | 'files'): string {
   const limit = formatBytes(MOBILE_FILE_SEND_MAX_BYTES);
   const what = tooBig.length === 1 ? `${tooBig[0]!.name} is` : `${tooBig.length} ${many} are`;

@@ -97,7 +97,7 @@ export function tooManyDelimiters(text: string): boolean {
   const lines = text.split('\n', MAX_LINES + 1);
   if (count > MAX_DELIMITERS_WITH_CODE || lines.length > MAX_LINES || tooManyLazyLines(lines)) return true;
   if (LONG_LABEL.test(text) || text.split('\t', MAX_TABS + 1).length > MAX_TABS) return true;
-  // A longer text may have more of them.
+  // A longer text may have more delimiters.
   const most = Math.min(Math.max(MAX_DELIMITERS, text.length / 8), MAX_DELIMITERS_IN_ALL);
   return count > most && countDelimiters(withoutFencedCode(text)) > most;
 }
@@ -124,7 +124,7 @@ export class MarkupBudget {
   }
 }
 
-/** Such a text stays as typed, since it would be drawn as an empty box. */
+/** An empty code fence stays as typed, since it would be drawn as an empty box. */
 export function isEmptyCodeFence(text: string): boolean {
   const [opener = '', ...rest] = text.trim().split('\n');
   const fence = openedFence(opener);

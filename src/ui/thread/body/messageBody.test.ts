@@ -83,7 +83,7 @@ test.each([
   ['https://a.bc/d에서 www.a.bcครับ', 'https://a.bc/d http://www.a.bc/'],
   ['[**https://a.bc/**を見て', 'https://a.bc/'],
   ['https://a.bc/12を https://a.bc/d، «https://a.bc/e»', 'https://a.bc/12 https://a.bc/d https://a.bc/e'],
-  // Pages may be named in such a script, too.
+  // Pages may be named in scripts without blanks, too.
   [
     'https://a.bc/東京 https://a.bc/C言語 https://a.bc/2024年',
     ['東京', 'C言語', '2024年'].map((name) => `https://a.bc/${encodeURI(name)}`).join(' '),
@@ -207,7 +207,7 @@ test('markup made to keep the parser busy is left as typed', () => {
   for (const bomb of bombs) parseMessageBody(long(bomb));
   parseMessageBody(`a|b\n-|-\n${long('|')}`);
   parseMessageBody(`[a${long('a.a-')}](http://b.c)`);
-  // Each of these alone kept the parser busy for seconds to minutes.
+  // Each of these texts alone kept the parser busy for seconds to minutes.
   expect(performance.now() - started).toBeLessThan(10_000);
 });
 

@@ -35,7 +35,7 @@ const SENT_ECHO_MS = 600;
 /** A text that the composer took out of its field. */
 export interface SentEcho {
   readonly text: string;
-  /** What the field shows in its place: nothing after a send, the earlier draft after an edit. */
+  /** What the field shows in place of that text: nothing after a send, the earlier draft after an edit. */
   readonly base: string;
   readonly at: number;
 }

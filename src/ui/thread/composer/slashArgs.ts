@@ -28,7 +28,7 @@ export interface SlashSlot {
 
 /** Positions are counted from the end of the command's name. */
 export interface SlashParse {
-  /** One for each option, in their order. */
+  /** One slot for each option, in the order of the options. */
   readonly slots: readonly SlashSlot[];
   /** The option that the caret is in. */
   readonly active: string | null;
@@ -40,7 +40,7 @@ export interface SlashParse {
   readonly args?: readonly CommandArg[];
 }
 
-/** Where the run of such characters that begins at `from` ends. */
+/** Where a run of characters that match `characters` ends, if it begins at `from`. */
 function runEnd(characters: RegExp, text: string, from: number): number {
   characters.lastIndex = from;
   return characters.test(text) ? characters.lastIndex : from;

@@ -19,7 +19,7 @@ export interface ForwardSubject {
   readonly senderId: string;
   /** Attachments that an earlier forward had already lost. */
   readonly priorDropped: number;
-  /** It leaves a secret chat as plain text, without a trace of where it comes from. */
+  /** The message leaves a secret chat as plain text, without a trace of where it comes from. */
   readonly plain?: boolean;
   /** Why the message may not be forwarded any more; null while it may. */
   readonly refusal?: () => string | null;

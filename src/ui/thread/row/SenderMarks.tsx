@@ -46,7 +46,7 @@ export function SenderAvatar({ author, userId, onOpenProfile }: SenderAvatarProp
 
 interface SenderLabelProps {
   readonly author: ThreadAuthor;
-  /** The avatar beside it is a button that says the name already. */
+  /** The avatar beside the label is a button that says the name already. */
   readonly spokenByPicture: boolean;
 }
 
