@@ -59,9 +59,7 @@ export interface GatewayAdapter {
   readonly stunServers: readonly IceServer[];
   onUpdateAvailable?(version: string): void;
   readonly outbox?: {
-    /**
-     * Reads the entries saved for this user on this server and deletes anybody else's. `save` does nothing before that.
-     */
+    /** Reads what was saved for this user on this server, and deletes all else. `save` does nothing before. */
     open(userId: string): Promise<readonly OutboxEntry[]>;
     save(entries: readonly OutboxEntry[]): void;
   };
@@ -70,9 +68,7 @@ export interface GatewayAdapter {
   onChangeKept?(): void;
   /** A change by the person was dropped: it had waited too long, or the outbox was full. */
   onChangeLost?(): void;
-  /**
-   * The connection broke before the server confirmed a change that must not be repeated: it may have arrived or not.
-   */
+  /** The connection broke before a change was confirmed that isn't repeated: it may have arrived or not. */
   onChangeInDoubt?(): void;
 }
 

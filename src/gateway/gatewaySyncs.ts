@@ -67,10 +67,7 @@ export function createGatewaySyncs(
   /** Friends whose AI may write without an alert. */
   const quietRef: Holder<ReadonlySet<string>> = { current: new Set() };
 
-  /**
-   * Frames reach the synchronisers in this order: `people` first, because the others read its friends and blocked
-   * people.
-   */
+  /** Frames reach the synchronisers in this order: `people` first, because the others read its lists. */
   const syncs = {
     people: friends,
     dms: createDmSync({
@@ -102,8 +99,6 @@ export function createGatewaySyncs(
   return { ...base, syncs, chat: (place: ChatPlace): Chat => createChat(threadsOf[place.kind], place) };
 }
 
-/**
- * What each subsystem is created with. Read the state in `syncs` when it is needed, or subscribe to one synchroniser.
- */
+/** What each subsystem is created with. Read the state in `syncs` when it is needed, or subscribe to it. */
 export type Gateway = ReturnType<typeof createGatewaySyncs>;
 export type GatewaySyncs = Gateway['syncs'];

@@ -1,5 +1,4 @@
-// A person answers a question and then changes their mind. The server has the first answer, but the connection broke
-// before it could say so.
+// A person answers a question and then changes their mind. The server has the first answer, but could not say so.
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { aiOf, draftList, newRequest, setPermission, tell } from '../../practice-server/ai/aiRecords';
 import { dmKey, threadOf } from '../../practice-server/chats/chatRecords';

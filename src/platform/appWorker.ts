@@ -31,10 +31,7 @@ export function appWorker(): Promise<ServiceWorkerRegistration | null> {
   return started;
 }
 
-/**
- * Gives the worker a task, and resolves when it is done. In development there is nothing to do: only a built page lists
- * its files.
- */
+/** Gives the worker a task, and resolves when it is done. In development, without a list of files, there is none. */
 async function haveWorker(
   taskOf: (running: string) => { readonly keepApp: string } | { readonly forgetApp: true },
 ): Promise<void> {

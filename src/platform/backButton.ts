@@ -17,10 +17,7 @@ const dispatch = () => [...handlers].reverse().some(({ handler }) => handler());
 /** How many presses in a row stay in the app: more than it has layers to close. */
 const GUARDS = 12;
 
-/**
- * Whether the browser counts the key as a touch of the page: not Escape, nor keys that may be its own, such as those
- * for back.
- */
+/** Whether the browser counts the key as a touch of the page, unlike Escape and keys that may be its own. */
 const isTouch = ({ key, altKey, ctrlKey, metaKey }: KeyboardEvent) =>
   key !== 'Escape' && !altKey && !ctrlKey && !metaKey;
 

@@ -92,9 +92,7 @@ export async function hasSeveralCameras(): Promise<boolean> {
   return devices.filter(({ kind }) => kind === 'videoinput').length > 1;
 }
 
-/**
- * Asks the person for permission where that is still open. Rejects when there is no camera, or none that may be used.
- */
+/** Asks the person for permission if that is still open. Rejects without a camera that may be used. */
 export async function openCamera(lens: Lens): Promise<Camera> {
   const stream = await navigator.mediaDevices.getUserMedia({
     video: { facingMode: FACING[lens], ...VIDEO_SIZE },

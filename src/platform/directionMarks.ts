@@ -19,8 +19,8 @@ function onCopy(event: ClipboardEvent): void {
 }
 
 /**
- * Removes all marks from what is pasted into a field of one line: those are for names, codes, addresses and searches.
- * In longer texts the marks may be meant.
+ * Removes all marks from what is pasted into fields of one line: names, codes, addresses and searches. In longer texts
+ * the marks may be meant.
  */
 function onPaste(event: ClipboardEvent): void {
   const { target, clipboardData, defaultPrevented } = event;

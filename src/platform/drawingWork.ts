@@ -8,7 +8,7 @@ function held(id: number): OffscreenCanvas {
   return drawing;
 }
 
-/** Everything that takes long about a picture. A drawing is held under its id until it is closed. */
+/** All slow work on pictures. A drawing is held under its id until it is closed. */
 export const drawingWork = {
   /** Scales the whole picture to `scaledTo`, and keeps only `part` of that. */
   async draw(id: number, picture: Blob, scaledTo: Size, size: Size, part: Crop): Promise<void> {

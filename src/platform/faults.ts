@@ -11,9 +11,7 @@ export function hearFaults(listener: (fault: string) => void): void {
 
 const PLACE = /^\s*at |^[^@\s]*@\S+:\d+:\d+$/;
 
-/**
- * The error's type and the places in its stack, never its message: that may quote people, and a stack begins with it.
- */
+/** The error's type and places, never its message: that may quote people, and a stack begins with it. */
 function causeOf(error: unknown): string {
   if (!(error instanceof Error)) return typeof error;
   const { name, message, stack = '' } = error;

@@ -20,7 +20,7 @@ interface FileWriter {
 export const isDiskFull = (error: unknown): boolean =>
   error instanceof Error && error.name === 'QuotaExceededError';
 
-/** Where a folder's contents lie. */
+/** Stores a folder's contents. */
 export interface FileBackend {
   list(): Promise<Iterable<readonly [string, FileStat]>>;
   read(name: string): Promise<Blob | null>;

@@ -43,8 +43,8 @@ export function returnFocus(before: unknown, view?: Element): void {
 }
 
 /**
- * Moves the keyboard and the screen reader into a view, given by its ref, that has come to lie over others. Returns the
- * function that gives them back.
+ * Moves the keyboard and the screen reader into a view, given by its ref, that lies over others. Returns the function
+ * that gives them back.
  */
 export function holdFocus(view: unknown, { closed, before }: HeldFocus): () => void {
   if (!(view instanceof HTMLElement)) return () => {};

@@ -1,7 +1,6 @@
 import { clipboard } from './clipboard';
 
-// Only files of these types are opened: a web page or an SVG drawing would run with the app's own rights, beside its
-// keys.
+// Only these types are opened: a web page or an SVG drawing would run with the app's own rights, beside its keys.
 const SAFE_TO_SHOW = /^(image\/(png|jpeg|gif|webp|avif|bmp)|(video|audio)\/[\w.-]+|application\/pdf)$/;
 
 // A download reads the address a while after the click.

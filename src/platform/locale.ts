@@ -66,9 +66,7 @@ const formatters = new Map<string, Intl.DateTimeFormat>();
 
 const FROM_THE_RIGHT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/;
 
-/**
- * Marks a date or a name in Hebrew or Arabic, so that it doesn't turn the English line, or the times behind it, around.
- */
+/** Marks Hebrew or Arabic text, so that it doesn't turn the English line, or the times behind it, around. */
 export const withinLine = (text: string): string =>
   FROM_THE_RIGHT.test(text) ? `\u200e\u2068${text}\u2069` : text;
 

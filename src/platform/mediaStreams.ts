@@ -29,7 +29,7 @@ export interface MediaTracks {
 export type Lens = 'user' | 'environment';
 
 export interface CameraConstraints {
-  /** Without "exact" it is a wish. */
+  /** Without "exact", another camera may open. */
   readonly facingMode?: Lens | { readonly exact: Lens };
   readonly width?: { readonly ideal: number };
   readonly height?: { readonly ideal: number };

@@ -1,8 +1,6 @@
 import { nextTask } from './nextTask';
 
-/**
- * How long to wait for a repaint: longer than any screen takes between two. A page that was covered meanwhile has none.
- */
+/** Longer than any screen takes between two repaints; a page that was covered meanwhile has none. */
 const NO_PICTURE_MS = 100;
 
 /** Runs `work` just before the next repaint, or soon where there is none because the page is hidden. */

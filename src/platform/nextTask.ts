@@ -1,7 +1,4 @@
-/**
- * Lets the page draw, and other tasks run, before long work goes on. Uses a message to itself, since a hidden page's
- * timers come late.
- */
+/** Lets the page draw, and other tasks run, before long work goes on. No timer: those of a hidden page come late. */
 export const nextTask = () =>
   new Promise<void>((resolve) => {
     const { port1, port2 } = new MessageChannel();

@@ -8,8 +8,7 @@ const CACHE = `rozerivu ${START}`;
 const PATIENCE_MS = 4000;
 const PAGE_HEADERS = {
   'Content-Type': 'text/html; charset=utf-8',
-  // Otherwise another page could show the app in a frame and make people press its buttons. The page itself can't
-  // forbid that.
+  // Or another page could show the app in a frame and make people press its buttons. Only a header forbids that.
   'Content-Security-Policy': "frame-ancestors 'none'",
 };
 

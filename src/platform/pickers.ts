@@ -6,10 +6,7 @@ export interface PickRequest {
 }
 
 export interface Pickers {
-  /**
-   * Gives nothing when the person turns back; rejects when the dialog can't open. With `multiple`, the browser sets no
-   * limit to the number of files.
-   */
+  /** Empty when the person turns back; rejects when the dialog can't open. Browsers set no limit to `multiple`. */
   pick(request: PickRequest): Promise<readonly File[]>;
 }
 

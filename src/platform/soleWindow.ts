@@ -19,7 +19,7 @@ export interface SoleWindow {
   insist(): void;
   /** Resolves when no window is live any more, and none has come back for a while. */
   allGone(): Promise<void>;
-  /** Lets the next window in, to be called when nothing here works with what they share any more. */
+  /** Lets the next window in. To be called when nothing here uses the shared session and outbox any more. */
   leave(): Promise<void>;
 }
 
@@ -72,10 +72,7 @@ export function createSoleWindow(name: string, locks: LockManager, patienceMs = 
     if (standing === 'live') event.preventDefault();
   };
 
-  /**
-   * Whether a window is live, or waits to be. Those that only wait for all others to go share the lock, and don't
-   * count.
-   */
+  /** Whether a window is live, or waits to be. Those that only wait for all others to go share the lock. */
   const isWanted = async (...states: readonly ('held' | 'pending')[]) => {
     const snapshot = await locks.query();
     return states
@@ -108,7 +105,7 @@ export function createSoleWindow(name: string, locks: LockManager, patienceMs = 
       if (standing === 'live' && isNeeded && word === 'the next window is here') say('this window stays');
       else if (word !== 'this window stays') become('elsewhere');
     } else if (word === 'this window stays' && !insists) {
-      // It keeps its place in the queue, and comes in when the live window is closed.
+      // This window keeps its place in the queue, and comes in when the live one is closed.
       stopWaiting();
       become('kept-out');
     } else if (word === 'the person insists') {

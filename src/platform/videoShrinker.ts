@@ -4,7 +4,7 @@ interface ShrinkJob {
   readonly video: Blob;
   /** Bits of picture a second. */
   readonly bitsPerSecond: number;
-  /** Its own size when left out. */
+  /** By default the video's own size. */
   readonly size?: Size;
 }
 

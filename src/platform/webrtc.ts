@@ -9,7 +9,7 @@ export interface IceServer {
 }
 
 export type SessionDescription = RTCSessionDescriptionInit;
-/** As it travels to the other end. */
+/** In the form in which it is sent to the other end. */
 export type IceCandidate = RTCIceCandidateInit;
 export type StatsReport = ReadonlyMap<string, Readonly<Record<string, unknown>>>;
 export type VideoCodec = RTCRtpCodec;

@@ -11,10 +11,7 @@ const KEY = 'rozerivu.copiedSecret';
 const EMPTY_READS = 4;
 const READ_AGAIN_MS = 500;
 
-/**
- * Recognises a copied secret on the clipboard, even after a restart of the app. The secret itself is kept nowhere, only
- * its salted hash.
- */
+/** Recognises a copied secret, even after a restart. Only its salted hash is kept, never the secret itself. */
 interface CopyMark {
   readonly until: number;
   readonly salt: string;

@@ -1,7 +1,6 @@
 // How listeners hear of changes. Each is called once per frame, after the last change that the frame made, and what
 // screens read is put together only when one of them reads it: a burst of frames costs no more than what it changes.
-// That is why the stores are our own: those of a library tell of each change at once, and build a whole new value for
-// it.
+// That is why the stores are our own: libraries tell of each change at once, and build a whole new value for it.
 
 type Listener = () => void;
 

@@ -4,10 +4,7 @@ import { Signal, type Source } from './signal';
 export interface Readable<T> {
   /** The very same value until something has really changed. */
   get(): T;
-  /**
-   * The listener runs after each change, or once after a batch of them. Returns the function that ends the
-   * subscription.
-   */
+  /** The listener runs after each change, or once after a batch. Returns the function that ends this. */
   subscribe(listener: () => void): () => void;
 }
 
@@ -37,8 +34,8 @@ export function createStore<T>(first: T, same: (a: T, b: T) => boolean = Object.
 }
 
 /**
- * The record with some fields changed. Fields that are undefined, or the very same as before, change nothing: without
- * any other, the result is the record itself.
+ * The record with some fields changed. Fields that are undefined, or the very same as before, change nothing; without
+ * any other, the record itself comes back.
  */
 export function patched<T extends object>(held: T, fields: Partial<T>): T {
   let next: T | null = null;
@@ -71,8 +68,7 @@ export function apiOf<A extends object, P extends readonly (() => object)[]>(
   return {
     get() {
       if (builtAt === source.version) return built as A & Joined<P>;
-      // The last object is copied and written over: building one with so many fields from its parts takes a hundred
-      // times as long.
+      // The last object is copied and written over: building one of so many fields anew takes a hundred times as long.
       built = { ...built };
       for (const read of fields) Object.assign(built, read());
       builtAt = source.version;

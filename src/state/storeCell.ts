@@ -15,10 +15,7 @@ export interface CellSteps {
 
 /** One key of the secure store. Its operations run in the order in which they were called. */
 export interface StoreCell extends CellSteps {
-  /**
-   * Runs several steps as one operation. `work` must only use the steps that it is given: the cell's own methods wait
-   * until `work` has ended.
-   */
+  /** Runs several steps as one. `work` must only use the given steps: the cell's own wait until it has ended. */
   inTurn<T>(work: (steps: CellSteps) => Promise<T>): Promise<T>;
 }
 

@@ -1,6 +1,5 @@
 // When a person answers the same question twice, the last answer counts. The first may have arrived unnoticed as the
-// connection broke: then the last one is sent again in the form that fits by now, or the person is told that it came
-// too late.
+// connection broke: then the last is sent again in the form that fits by now, or the person is told.
 import type { SentBy } from '../line/sentFrames';
 import type { Unheard } from '../unheard';
 import type { AiDraft, AiPermission } from './records';
@@ -31,9 +30,7 @@ interface LateAnswersOptions {
 }
 
 export function createLateAnswers({ unheard, decide, tell }: LateAnswersOptions) {
-  /**
-   * The friends and drafts about which the person changed their mind before the server had confirmed the first answer.
-   */
+  /** Friends and drafts about which the person changed their mind before the first answer was confirmed. */
   const reconsidered = new Set<string>();
 
   function note<T>(id: string, first: T | undefined, last: T): void {
@@ -63,8 +60,7 @@ export function createLateAnswers({ unheard, decide, tell }: LateAnswersOptions)
       for (const decision of unheard.of('ai-permission-set')) {
         const { fromUserId, allow, expect, expectAt } = decision;
         const now = permissions.find((permission) => permission.fromUserId === fromUserId);
-        // Nothing to correct: the permission went with the friendship, was asked for anew, or is as it was when the
-        // person decided.
+        // Gone with the friendship, asked for anew, or still as it was when the person decided: nothing to correct.
         if (!now || now.state === 'pending') continue;
         const version = aiPermissionVersion(now);
         if ((now.state === 'allowed') === allow || (now.state === expect && version === expectAt)) continue;

@@ -93,7 +93,7 @@ export function createOwnTokens({ send, sends, clock, state, set }: OwnTokensOpt
     wanted !== null &&
     (state().aiTokens ?? []).some(({ id, name }) => name === wanted?.name && !wanted.besides.has(id));
 
-  /** Why no answer came. Each new list may change this, even after the person was told. */
+  /** What a missing answer means by now. Each new list may change it, even after the person was told. */
   const silence = () => (isMade() ? 'secret-lost' : 'timeout');
 
   /** Hides the new secret on screen if its token was revoked, here or elsewhere. */
@@ -139,17 +139,14 @@ export function createOwnTokens({ send, sends, clock, state, set }: OwnTokensOpt
     doubtfulEdits = new Map();
   }
 
-  /**
-   * Two devices changed a token at once, each sending the whole record: repairs it, so that the changes of both hold.
-   */
+  /** Two devices that change a token at once overwrite one another: repairs it, so that all changes hold. */
   function mendEdits(before: readonly AiToken[]): void {
     const now = clock.monotonic();
     freshEdits = freshEdits.filter(({ until }) => until > now);
     for (const token of state().aiTokens ?? []) {
       const listed = aiTokenSettingsOf(token);
       const underWay = state().aiTokenEdits.get(token.id) ?? [];
-      // The list shows what this device has written: that tells nothing new, and later changes may already be on their
-      // way.
+      // The list shows what this device has written: that is no news, and later changes may be on their way.
       if (underWay.some(({ to }) => sameSettings(to, listed))) continue;
       const fresh = freshEdits.filter(({ tokenId }) => tokenId === token.id).map(({ edit }) => edit);
       const decided = [...fresh, ...underWay].filter(({ mends }) => !mends);
@@ -191,10 +188,7 @@ export function createOwnTokens({ send, sends, clock, state, set }: OwnTokensOpt
       watched = false;
       endCreation({ aiTokenProblem: null, aiTokenReveal: null, aiEditsLost: NO_TOKENS.aiEditsLost });
     },
-    /**
-     * Keeps the list current for a caller that only counts the tokens and can't show a new secret. Returns the function
-     * that ends this.
-     */
+    /** Keeps the list current for a caller that shows no secrets. Returns the function that ends this. */
     followAiTokens(): () => void {
       followers++;
       askForList();

@@ -40,7 +40,7 @@ export interface AiPermission {
   readonly requestedAt: number;
   readonly decidedAt?: number | null;
   readonly quiet: boolean;
-  /** Absent counts as true. */
+  /** Whether that AI may see this person's presence; absent counts as true. */
   readonly seePresence?: boolean;
   /** Messages that wait for the person's answer, and when they are deleted without one. */
   readonly held?: number;

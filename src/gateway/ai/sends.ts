@@ -8,7 +8,7 @@ interface OfFriend {
   readonly fromUserId: string;
 }
 
-/** Of "Send" and "Discard", the last one counts. */
+/** The answer to a draft: of "Send" and "Discard", the last one counts. */
 const draftAnswer = () =>
   repeated<OfDraft>({
     outlasts: true,

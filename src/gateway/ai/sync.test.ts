@@ -105,7 +105,7 @@ test('a change of limits waits for the first list of each connection', () => {
   list({});
   sync.api.updateAiToken('t', limits);
   expect([changes(), sync.api.aiEditsLost.size]).toEqual([1, 0]);
-  // Nobody knows whether it arrived, until the list says that it did not.
+  // Nobody knows whether the change arrived, until the list says that it did not.
   sync.handle({ type: 'auth-ok' });
   expect([sync.api.aiTokensFresh, sync.api.aiEditsLost.size]).toEqual([false, 0]);
   list({ recipients: ['ann'] });

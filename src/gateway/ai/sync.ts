@@ -26,9 +26,7 @@ import type { aiSends } from './sends';
 
 const AI_ASK_TIMEOUT_MS = 8000;
 export const AI_ASK_TIMEOUT_TEXT = 'The server didn’t answer. Check your connection and ask again.';
-/**
- * How many drafts to remember after they have left the list: the outcome comes soon after, so the latest are enough.
- */
+/** How many drafts to remember after they have left the list; the outcome comes soon after. */
 const MAX_REMEMBERED_DRAFTS = 64;
 
 export interface AiSyncOptions {

@@ -5,10 +5,7 @@ import { MAX_AI_SCOPE_TARGETS } from '../../vocabulary/limits';
 import type { AiToken, AiTokenSettings } from './records';
 import { aiPlaceKey } from './views';
 
-/**
- * One change, sent as the whole record `to` under the number `seq`. What the person has changed is the difference from
- * `from`.
- */
+/** One change, sent as the whole record `to`. The person has only changed the difference from `from`. */
 export interface TokenEdit {
   readonly seq: number;
   readonly from: AiTokenSettings;
@@ -50,10 +47,7 @@ type Recipients = AiTokenSettings['recipients'];
 const sameRecipients = (a: Recipients, b: Recipients): boolean =>
   a === null || b === null ? a === b : sameMembers(a, b, self);
 
-/**
- * The same for recipients, where null stands for everyone. If two devices differ, the choice that allows fewer people
- * holds.
- */
+/** The same for recipients; null is everyone. If two devices differ, the choice that allows fewer people holds. */
 function moveRecipients(from: Recipients, to: Recipients, onto: Recipients): Recipients {
   if (sameRecipients(from, to)) return onto;
   if (to === null) return sameRecipients(from, onto) ? null : onto;

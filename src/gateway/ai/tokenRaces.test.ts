@@ -16,10 +16,7 @@ const START: AiTokenSettings = {
 };
 const TOKEN = { id: 't', name: 'Helper', createdAt: 0, lastUsedAt: null };
 
-/**
- * A server that replaces whole records, and two devices whose connections keep the order of frames but delay them at
- * random.
- */
+/** A server that replaces whole records, and two devices with connections of random, changing delays. */
 function twoDevices(seed: number) {
   const roll = seededDice(seed);
   const clock = createFakeClock();

@@ -11,10 +11,7 @@ export interface Belated {
   readonly insteadOf?: string;
 }
 
-/**
- * Called for a message that the person should hear of. With `belated`, it is not new: the app itself shows no notice
- * for it.
- */
+/** Called for a message worth a notification. A `belated` one isn't new: the app itself shows no notice for it. */
 export type OnAlert = (
   message: ChatMessage,
   conversation: string,
@@ -35,10 +32,7 @@ interface BelatedAlertsOptions {
 }
 
 export class BelatedAlerts {
-  /**
-   * Conversations where messages were missed and the newest page has yet to come. Another broken connection may delay
-   * that page.
-   */
+  /** Conversations where messages were missed and the newest page, which shows them, has yet to come. */
   private readonly missed = new Set<string>();
 
   constructor(private readonly options: BelatedAlertsOptions) {}

@@ -33,8 +33,8 @@ export interface ChatHistory {
    */
   setActive(isActive: boolean, isReadingUp?: () => boolean): void;
   /**
-   * Called with the id of the newest message while the person sees it, and with null when they don't. Opening the
-   * conversation alone doesn't mark it as read.
+   * Called with the id of the newest message while the person sees it, else with null. Opening the conversation alone
+   * doesn't mark it as read.
    */
   see(newestId: string | null): void;
 }
@@ -57,10 +57,7 @@ export interface Chat {
   readonly history: ChatHistory;
   readonly unsent: UnsentTexts;
   readonly pins: PinnedMessages;
-  /**
-   * The newest message, for the list of conversations: undefined while only the server's list knows it, null where no
-   * text may be shown.
-   */
+  /** For the list of conversations: undefined while only the server's list knows it, null if no text may be shown. */
   readonly newest: ChatMessage | null | undefined;
   readonly unread: number;
   readonly mentionUnread: number;

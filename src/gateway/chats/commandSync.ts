@@ -28,10 +28,7 @@ import type { commandSends } from './sends';
 const COMMAND_STATUS_LINGER_MS = 8000;
 const COMMAND_LIVE_WAIT_MS = 4000;
 const COMMAND_REPLY_TIMEOUT_MS = 10_000;
-/**
- * After this long without an answer, the channel's recent commands are requested: they tell whether the command has
- * run.
- */
+/** After this long without an answer, the channel's recent commands are asked for: they tell whether it ran. */
 const COMMAND_DOUBT_MS = 8000;
 /** Accepted commands are only remembered to name the bot if it never answers; the latest are enough. */
 const MAX_TRACKED_INTERACTIONS = 32;

@@ -34,10 +34,7 @@ export class DeletedUnread {
     this.unplaced.clear();
   }
 
-  /**
-   * Lowers the counts if the message was unread. To be called while it is still loaded: the newest messages by others
-   * are the unread ones.
-   */
+  /** To be called while the message is still loaded: the newest messages by others are the unread ones. */
   onDeleted(key: string, messageId: string): void {
     const { counts, windows, newest, isMention } = this.options;
     const unread = counts.unread.get(key) ?? 0;
@@ -75,15 +72,12 @@ export class DeletedUnread {
     const all = [...gone, ...page.messages.filter((m) => m.fromUserId !== me).map((m) => m.ts)];
     const wasUnread = (ts: number) => ts > from && all.filter((other) => other > ts).length < unread;
     counts.lower(key, unread - gone.filter(wasUnread).length, undefined);
-    // A page that reaches back to where the person has read, or to the start of the conversation, holds all that can be
-    // unread.
+    // A page back to where the person has read, or to the conversation's start, holds all that can be unread.
     const readUpTo = page.reads?.find(({ userId }) => userId === me)?.upToTs ?? 0;
     if (from <= readUpTo) this.countFrom(key, readUpTo, page.messages);
   }
 
-  /**
-   * Called after each page that was taken in: loads older pages until all unread messages are there, then counts again.
-   */
+  /** Called after each page that was taken in: loads older ones until all unread messages are there, then counts. */
   onPage(key: string): void {
     if (!this.doubted.has(key)) return;
     const { counts, windows, isMention, namesOf } = this.options;

@@ -95,9 +95,7 @@ type Shown = Pick<HistoryWindow, 'place' | 'list' | 'hasMore' | 'notFoundId'>;
 interface HistoryWindowsOptions {
   readonly signal: Signal;
   readonly clock: Clock;
-  /**
-   * Requests the page that `page` describes, or the newest one if it is empty. True when the request went out at once.
-   */
+  /** Requests the page that `page` describes, by default the newest. True when the request went out at once. */
   readonly ask: (names: Names, page: object) => boolean;
 }
 
@@ -233,9 +231,7 @@ export class HistoryWindows {
     }
   }
 
-  /**
-   * Adds a live message; false when it is there already. `lastTs`: the time of the conversation's newest known message.
-   */
+  /** Adds a live message; false if it is there already. `lastTs`: the time of the newest message known so far. */
   add(key: string, names: Names, message: ChatMessage, lastTs: number): boolean {
     const window = this.of(key);
     const { now, list } = window;
@@ -326,10 +322,7 @@ export class HistoryWindows {
     return true;
   }
 
-  /**
-   * How far back the history is known from the present without a gap, once this page has come; undefined for a page
-   * that doesn't continue it.
-   */
+  /** How far back this page completes the history from the present; undefined if it doesn't continue it. */
   readBackBy(key: string, page: HistoryFrame): number | undefined {
     const isNewest = page.before === undefined;
     const isNext = page.before === this.at(key).readingBack;
@@ -337,8 +330,8 @@ export class HistoryWindows {
   }
 
   /**
-   * Requests the page before this one while more history is needed: back to `upTo` and, with `provesAll`, to the start
-   * of a window from before the last reconnect.
+   * Requests the page before this one while more is needed: back to `upTo` and, with `provesAll`, to the start of a
+   * window from before the last reconnect.
    */
   readOn(key: string, page: HistoryFrame, upTo: number, provesAll: boolean): void {
     const window = this.of(key);

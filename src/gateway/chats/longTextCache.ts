@@ -22,10 +22,7 @@ export type EditedAt = number | null | undefined;
 
 export const EMPTY_LONG_TEXT: LongTextCache = new Map();
 
-/**
- * Moves an entry to the end, and drops the oldest ones beyond the limit. Those still loading stay: somebody waits for
- * them.
- */
+/** Moves an entry to the end, and drops the oldest beyond the limit, except those that somebody waits for. */
 function touched(cache: LongTextCache, messageId: string, entry: LongTextEntry): LongTextCache {
   const next = new Map(cache);
   next.delete(messageId);

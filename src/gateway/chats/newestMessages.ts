@@ -53,10 +53,7 @@ export class NewestMessages {
     return known === undefined ? (this.listed.get(key)?.lastActivityTs ?? 0) : (known?.ts ?? 0);
   }
 
-  /**
-   * The time of the message that the server's list told of, if somebody else wrote it and the newest page no longer has
-   * it.
-   */
+  /** The time of the message in the server's list, if somebody else wrote it and the newest page lacks it. */
   listedGone(key: string, page: HistoryPage<ChatMessage>, selfId: string | null): number | undefined {
     const { lastMessage, lastActivityTs = 0 } = this.listed.get(key) ?? {};
     if (!lastMessage || lastMessage.fromUserId === selfId) return undefined;
@@ -108,10 +105,7 @@ export class NewestMessages {
     this.known.clear();
   }
 
-  /**
-   * The message isn't known here, but the server's list may show its text: hides that text and asks for the newest
-   * page.
-   */
+  /** The server's list may show the text of this unknown message: hides it and asks for the newest page. */
   private doubt(key: string | undefined, mayBeOf: (summary: ConversationSummary) => boolean): void {
     for (const summary of key === undefined ? this.listed.values() : [this.listed.get(key)]) {
       if (!summary?.lastMessage || this.known.has(summary.id) || !mayBeOf(summary)) continue;

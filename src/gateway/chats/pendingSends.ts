@@ -156,10 +156,7 @@ export class PendingSends {
     }
   }
 
-  /**
-   * Called at each sign-in with the texts that the server has not confirmed. Those written before are searched for in
-   * the history.
-   */
+  /** Called at each sign-in with the unconfirmed texts; those already written are searched for in the history. */
   restore(entries: readonly OutboxEntry[]): void {
     if (this.nonces === false) return;
     this.set(mergeRestoredPending(this.pending, entries, this.options.type));
@@ -172,10 +169,7 @@ export class PendingSends {
     return Math.min(...since.map((time) => time ?? Number.POSITIVE_INFINITY));
   }
 
-  /**
-   * Called when the history was read from the present back to `ts`: a text that was written later and wasn't found
-   * never arrived.
-   */
+  /** Called when the history was read back to `ts`: a text written later that wasn't found never arrived. */
   onReadBackTo(conversation: string, ts: number): void {
     for (const { nonce, failed } of this.rowsOf(conversation)) {
       const search = this.searches.get(nonce);

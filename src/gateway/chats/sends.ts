@@ -6,8 +6,8 @@ interface AboutMessage {
   readonly messageId: string;
 }
 
-// Direct messages, groups and channels send the same frames under their own type names, each with the fields that name
-// the conversation.
+// The three kinds of conversation send the same frames under type names of their own, and name the conversation
+// differently.
 const page = () => later<Open>();
 const readMark = () => later<Open<{ readonly upToTs: number }>>();
 const typing = () => now<Open<{ readonly isTyping: boolean }>>();

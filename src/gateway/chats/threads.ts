@@ -111,10 +111,7 @@ export class Threads {
   private readonly typingTimers: KeyedTimers;
   private readonly belated: BelatedAlerts;
   private readonly deletedUnread: DeletedUnread;
-  /**
-   * `isCounted`: the server has sent its unread counts since the sign-in. `isBack`: it has yet to send them again after
-   * a reconnect.
-   */
+  /** The server has sent its unread counts since sign-in; `isBack`: but not yet since the last reconnect. */
   private isCounted = false;
   private isBack = false;
 
@@ -191,10 +188,7 @@ export class Threads {
     );
   }
 
-  /**
-   * Sends a failed text again. Unless the server refused it, it may be stored already: then it keeps its nonce, which
-   * tells.
-   */
+  /** Sends a failed text again. Unless the server refused it, it may be stored, and so keeps its nonce. */
   retry(key: string, nonce: string): void {
     const row = this.pending.takeFailed(key, nonce);
     if (!row) return;
@@ -224,8 +218,8 @@ export class Threads {
   }
 
   /**
-   * Called with the message that the person sees, the last one listed in the conversation on screen, or with null. What
-   * is on screen counts as read only by this.
+   * Called with the last message listed in the conversation on screen while the person sees it, else with null. What is
+   * on screen counts as read only by this.
    */
   see(key: string, messageId: string | null): void {
     if (key !== this.active) return;
@@ -517,10 +511,7 @@ export class Threads {
   }
 }
 
-/**
- * The messages without those that are gone; null when nothing changes. A reply to one of them only keeps the mark that
- * it was deleted.
- */
+/** Null when nothing changes. A reply to a message that goes only keeps the mark that it was deleted. */
 function withoutMessages(
   messages: readonly ChatMessage[],
   gone: ReadonlySet<string>,

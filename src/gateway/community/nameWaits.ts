@@ -1,5 +1,4 @@
-// When a message comes whose author's name isn't known yet, its notification waits a moment for the list of members, so
-// that it can show the name.
+// The notification of a message whose author's name isn't known yet waits a moment for the list of members.
 import type { Cancel, Clock } from '../../platform/clock';
 
 const NAMES_WAIT_MS = 3000;

@@ -66,10 +66,7 @@ export interface CommunitySyncOptions extends NotificationHost {
   readonly onChannelReadElsewhere?:
     | ((communityId: string, channelId: string, upToTs: number) => void)
     | undefined;
-  /**
-   * `created`: this device created the community; otherwise the person joined it by an invite. `isPrompt`: it came soon
-   * after it was asked for.
-   */
+  /** `created`: by this device, not joined by an invite. `isPrompt`: it came soon after it was asked for. */
   readonly onCommunityCreated?:
     | ((community: Community, created: boolean, isPrompt: boolean) => void)
     | undefined;

@@ -14,10 +14,7 @@ export interface Kept {
   outbox: readonly OutboxEntry[];
 }
 
-/**
- * A phone's whole gateway on a real socket, with a clock that the test advances. `more` makes the synchronisers of
- * subsystems.
- */
+/** A phone's whole gateway on a real socket, with a fake clock. `more` makes the synchronisers of subsystems. */
 export function startDevice<More extends Synchronisers = Record<never, never>>(
   url: string,
   kept: Kept,

@@ -2,9 +2,7 @@ import type { Frame, GatewayChannel } from '../contracts';
 import { createUnheard } from '../unheard';
 import { SentFrames } from './sentFrames';
 
-/**
- * Synchronisers send through this one channel; the client behind it (`gwRef`) is replaced with each account or server.
- */
+/** Synchronisers always send through this channel; the client behind it changes with each account or server. */
 export function createGatewayChannel(): GatewayChannel {
   const gwRef: GatewayChannel['gwRef'] = { current: null };
   const sentFrames = new SentFrames();

@@ -94,9 +94,7 @@ function attempt(what: string, work: () => void): void {
   }
 }
 
-/**
- * The result of one of the adapter's methods. Undefined when the method fails, which leaves the field out of the hello.
- */
+/** The result of one of the adapter's methods; undefined, and so left out of the hello, when it fails. */
 async function readOr(read: () => unknown): Promise<unknown> {
   try {
     return (await read()) || undefined;

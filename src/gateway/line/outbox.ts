@@ -27,9 +27,7 @@ interface OutboxOptions {
   readonly unheard?: Pick<Unheard, 'set'> | undefined;
   /** Called with entries that will no longer be sent automatically. */
   readonly onDrop?: ((entries: readonly OutboxEntry[]) => void) | undefined;
-  /**
-   * Called when a change by the person, other than a text, was dropped: it had waited too long, or the outbox was full.
-   */
+  /** Called when a change other than a text was dropped: it had waited too long, or the outbox was full. */
   readonly onLost?: (() => void) | undefined;
   /** Called when the connection breaks before a `once` frame was confirmed: it may have arrived or not. */
   readonly onDoubt?: (() => void) | undefined;

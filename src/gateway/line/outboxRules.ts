@@ -83,7 +83,7 @@ const WORTH: Readonly<Record<WithoutLine, number>> = {
 };
 
 /**
- * The entries that have to go when there are more than `most`: the app's own requests and notes first, what a person
+ * The entries that have to go if there are more than `most`: the app's own requests and notes first, what a person
  * wrote and what protects them last.
  */
 export function roomFor(
@@ -99,10 +99,7 @@ export function roomFor(
   return excess === 0 ? [] : [...entries].sort((a, b) => worth(a) - worth(b)).slice(0, excess);
 }
 
-/**
- * The entries without those that `frame` replaces: joining a call drops a waiting leave, a new answer drops the old
- * one.
- */
+/** Drops what `frame` replaces: joining a call drops a waiting leave, a new answer the one before it. */
 export function dropReplaced(
   entries: readonly OutboxEntry[],
   frame: Frame,

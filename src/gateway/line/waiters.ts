@@ -22,7 +22,7 @@ interface WaitersOptions<Sent> {
   readonly send: (frame: Sent) => unknown;
   readonly awaitLive: (ms: number) => Promise<boolean>;
   readonly clock: Pick<Clock, 'setTimer' | 'monotonic'>;
-  /** Told of each key the moment it stops waiting, before its askers are. */
+  /** Called with each key as soon as it stops waiting, before those who asked have their answer. */
   readonly onEnd?: (key: string) => void;
 }
 
@@ -35,9 +35,7 @@ export class Waiters<T, Sent> {
     this.timers = new KeyedTimers(options.clock);
   }
 
-  /**
-   * Sends the request once the connection is live. Asking again under a key that still waits gives the same promise.
-   */
+  /** Sends the request once the connection is live. Asking again under a waiting key gives the same promise. */
   ask(key: string, request: Request<T, Sent>): Promise<T> {
     const asked = this.waiting.get(key);
     if (asked) return asked.answer;

@@ -111,10 +111,7 @@ export function createFriendSync(options: FriendSyncOptions) {
   /** Each friend's index in `friends`, which would have to be searched at each presence frame. */
   let places: ReadonlyMap<string, number> = new Map();
   let lastStatus = new Map<string, PresenceStatus>();
-  /**
-   * Whether the person has done something on this connection. Until then, an error can only answer a frame that was
-   * repeated from the last one.
-   */
+  /** False until the person does something on this connection: errors before that are about repeated frames. */
   let hasAsked = false;
   /** The presence that the app has set. It belongs to the device, and so outlasts the account. */
   let ofDevice = ONLINE;
@@ -131,10 +128,7 @@ export function createFriendSync(options: FriendSyncOptions) {
   /** Requests that the person has accepted, as long as the server isn't known to have the answer. */
   const accepted = () => unheard.of('friend-respond').filter(({ accept }) => accept);
 
-  /**
-   * Whether an accepted request is gone: it was taken back, or declined by an earlier answer that had arrived
-   * unnoticed.
-   */
+  /** Whether an accepted request is gone: taken back, or declined by an earlier answer that arrived unnoticed. */
   function hasAcceptedInVain(): boolean {
     const { friends, incoming } = state();
     const known = idsOf([...friends, ...incoming]);

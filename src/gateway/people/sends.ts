@@ -7,8 +7,7 @@ interface OfUser {
 }
 
 export const friendSends = {
-  // Never repeated, so that nobody who has declined is asked again automatically. The next list shows whether it
-  // arrived.
+  // Never repeated, so that nobody who has declined is asked again. The next list shows whether it arrived.
   'friend-request': once<{ readonly username: string }>(),
   // Accepting a request after all also cancels a removal that still waits.
   'friend-respond': repeated<OfUser & { readonly accept: boolean }>({
@@ -23,8 +22,7 @@ export const friendSends = {
   'unblock-user': repeated<OfUser>(),
   'report-user': repeated<OfUser & { readonly reason: string }>(),
   'profile-request': later<OfUser & { readonly communityId?: string }>(),
-  // Never waits: a name change blocks the next one for a while, so a late one would make the person's newer choice
-  // fail.
+  // Never waits: a name change blocks the next one for a while, so a late one could block a newer choice.
   'profile-update': now<{ readonly displayName: string; readonly discriminator?: string }>({
     signedIn: true,
   }),

@@ -8,10 +8,7 @@ import { createSynchroniser, type Handlers } from '../synchroniser';
 import { peopleFrames } from './frames';
 import type { sessionSends } from './sends';
 
-/**
- * How long to wait until another device is signed out, and then (`LOOK_AGAIN_MS`) for a list that may show it after
- * all.
- */
+/** How long to wait for another device's sign-out, and then for a list that may show it after all. */
 export const REVOKE_WAIT_MS = 8000;
 const LOOK_AGAIN_MS = 4000;
 
@@ -50,8 +47,8 @@ export function createSessionSync(base: SessionSyncOptions) {
   const waiters = new Waiters<boolean | null, SentBy<typeof sessionSends>>(base);
 
   /**
-   * Signs devices out; true once a list no longer has them. These frames never wait in the outbox: hours later they
-   * would hit devices that nobody meant.
+   * Signs devices out; true once a list lacks them. These frames never wait: hours later they would hit devices that
+   * nobody meant.
    */
   const end = async (
     key: string,

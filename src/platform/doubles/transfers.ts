@@ -7,13 +7,13 @@ interface TransferRequest {
   readonly headers: Readonly<Record<string, string>>;
 }
 
-/** What goes wrong with one exchange. */
+/** What goes wrong with one request. */
 export interface TransferFault {
   /** The answer, in place of a good one. */
   readonly status?: number;
   /** The line breaks once so many bytes are through. */
   readonly breaksAt?: number;
-  /** Nothing more comes, and nobody says so, once so many bytes are through. */
+  /** After so many bytes nothing more comes, and no error either. */
   readonly stallsAt?: number;
   /** The whole file comes, whatever range was asked for. */
   readonly ignoresRange?: boolean;

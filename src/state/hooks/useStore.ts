@@ -11,8 +11,7 @@ type Readable<T> = Pick<Store<T>, 'get' | 'subscribe'>;
 export function useStore<T>(store: Readable<T>): T;
 export function useStore<T, S>(store: Readable<T>, select: (value: T) => S): S;
 export function useStore<T, S>(store: Readable<T>, select?: (value: T) => S): T | S {
-  // A new function at each render: it makes React read the store again when a hidden screen returns, which has missed
-  // all changes.
+  // A new function at each render makes React read the store again when a hidden screen returns.
   const read = () => (select ? select(store.get()) : store.get());
   return useSyncExternalStore(oncePerPicture(store.subscribe), read, read);
 }

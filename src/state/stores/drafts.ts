@@ -1,5 +1,4 @@
-// The drafts: what stands unsent in the composers of the conversations. They live in memory; other modules store
-// copies.
+// What stands unsent in the composers of the conversations. Lives in memory; other modules store copies.
 import type { Clock } from '../../platform/clock';
 import { createListeners } from '../../platform/listeners';
 import type { Mention, ReplyTarget } from '../../vocabulary/chat/messages';
@@ -50,10 +49,7 @@ export type ComposerDraft<Item = unknown> = {
   /** Why the last upload of this tray failed. */
   readonly uploadError: string | null;
   readonly uploadRefusal: UploadRefusal | null;
-  /**
-   * Set when the tray was picked just now: it then joins the end of a stored tray. Attachments that a send gives back
-   * join its start.
-   */
+  /** Set when the tray was picked just now: it joins the end of a stored tray, what a send gives back the start. */
   readonly leftOut?: LeftOut | undefined;
 };
 
@@ -146,17 +142,14 @@ type ClosingComposer<Item> = Pick<ComposerDraft<Item>, 'text' | 'picked' | 'tray
 export const draftOnClose = <Item>({ text, picked, tray, editing }: ClosingComposer<Item>) =>
   editing ? { text: editing.prevDraft, picked: editing.prevPicked, tray } : { text, picked, tray };
 
-/**
- * Where a returned draft is now: in the open composer, stored, or nowhere, because it was empty or its account has
- * gone.
- */
+/** Where a returned draft is: in the open composer, stored, or nowhere, if it was empty or its account gone. */
 export type HandedBack = 'composer' | 'draft' | 'nowhere';
 
 type Release<Item> = (item: Item) => void;
 type Entry<Item> = {
   readonly draft: ComposerDraft<Item>;
   readonly release: Release<Item>;
-  /** When it was last written. */
+  /** When the draft was last written. */
   readonly at: number;
 };
 
@@ -251,9 +244,7 @@ export class DraftStore {
     return 'draft';
   };
 
-  /**
-   * The texts that may be stored: none of secret chats, and without the attachments, which are stored in another place.
-   */
+  /** The texts that may be stored: none of secret chats. The attachments are stored in another place. */
   writtenDrafts = (): readonly WrittenDraft[] =>
     Array.from(this.standing(), ([key, { text, picked, replyTarget, edits, aside }]) => ({
       key,

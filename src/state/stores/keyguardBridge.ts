@@ -1,5 +1,4 @@
-// The lock screen and the keyboard's height, which only a native app can know. In a browser, each function gives its
-// fallback.
+// The lock screen and the keyboard's height, known to native apps only. In a browser, functions give their fallback.
 import { type Keyguard, keyguard } from '../../platform/keyguard';
 
 /** Without the module the phone reads as unlocked, and every action does nothing. */
