@@ -121,7 +121,7 @@ export async function withoutLine(flow: Flow, name: string, meanwhile: () => Pro
   for (const client of clients()) client.close();
   await meanwhile();
   mischief.ignore('hello', 0);
-  // The phone may wait for the answer to an ignored `hello`; a closed socket makes it try again at once.
+  // The phone may wait for the answer to an ignored `hello`; a closed socket makes it reconnect sooner.
   flow.server.dropSockets();
   await expect.poll(() => clients().length).toBe(1);
 }

@@ -39,7 +39,6 @@ export const keptOffline = (page: Page, version = ''): Promise<void> =>
     .poll(() => page.evaluate(async () => (await caches.match(`${location.origin}/`))?.text()))
     .toContain(version);
 
-/** Gives each test a `flow`. */
 export const test = base
   // biome-ignore lint/correctness/noEmptyPattern: the runner reads from it what this needs
   .extend('browser', async ({}, { onCleanup }) => {

@@ -149,7 +149,6 @@ test('a reset that somebody else asks for is stopped, and the keys leave the pho
 }) => {
   const { ada } = await startSecretChat(flow);
   await say(ada, 'the code is 4711');
-  // A draft is still there after the chat was left.
   await field(ada).fill('and the door');
   await back(ada);
   await open(ada, 'Ben Secret chat');

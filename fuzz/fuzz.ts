@@ -26,7 +26,10 @@ export interface FuzzOptions {
 }
 
 const MAX_MS = 50;
-/** A slow input may take so many times as long as the longest valid message; that also holds on a busy machine. */
+/**
+ * An input over `MAX_MS` is too slow if it takes so many times as long as a long valid message. On a busy machine both
+ * are slow.
+ */
 const MAX_RATIO = 3;
 const TRIES = 4;
 

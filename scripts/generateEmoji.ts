@@ -81,8 +81,6 @@ export const KEYCAP_STARTER_CODES: readonly number[] = ${JSON.stringify(keycaps)
 `,
 );
 
-// Skin tones
-
 const templates: string[] = [];
 for (const row of rows) {
   const variants = MODIFIERS.map((_, i) => {
@@ -112,8 +110,6 @@ write(
 export const SKIN_TONE_TEMPLATES = ${JSON.stringify(templates.join(' '))};
 `,
 );
-
-// The picker's table and its search words
 
 write(
   'emojiTable.ts',
@@ -177,8 +173,6 @@ ${shortcodes.map((row) => `  ${JSON.stringify(row)},`).join('\n')}
 ];
 `,
 );
-
-// Emoji with an animation
 
 const MOVING = /^(face-|cat-face|monkey-face|heart|emotion|hand-|hands|hand-prop|animal-|plant-flower|event)/;
 const MOVING_TOO = [

@@ -34,7 +34,6 @@ const daysFrom = (day: CalendarDay, count: number) =>
 const titled = (requests: readonly { readonly id: string; readonly state?: string }[] = []) =>
   requests.map(({ id, state = '' }) => `${id} ${state}`).sort();
 
-/** Opens the screens of a company's working time on one device. */
 function openScreens({ app, userId }: Device, companyId: string, today: CalendarDay) {
   const { gateway } = app.phone;
   const { clock } = app;
