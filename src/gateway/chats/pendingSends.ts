@@ -85,7 +85,7 @@ export class PendingSends {
     }
     const row: PendingSend = {
       nonce,
-      toUserId: conversation,
+      conversation,
       ...(communityId === undefined ? {} : { communityId }),
       body,
       queuedAt: this.options.clock.now(),
@@ -258,8 +258,8 @@ export class PendingSends {
       // The server's clock may be behind this one.
       const since = writtenAt - OUTBOX_FUTURE_SKEW_MS;
       this.searches.set(row.nonce, { since, ifMissing, askedAt: this.options.clock.monotonic() });
-      if (!asked.has(row.toUserId)) this.options.readHistory(row);
-      asked.add(row.toUserId);
+      if (!asked.has(row.conversation)) this.options.readHistory(row);
+      asked.add(row.conversation);
     }
   }
 

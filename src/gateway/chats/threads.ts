@@ -156,7 +156,7 @@ export class Threads {
     });
     const type: SendFrameType = `${family.prefix}-send`;
     const readHistory = (row: PendingSend) =>
-      void this.windows.askNewest(row.toUserId, namesOf(row.toUserId, row.communityId));
+      void this.windows.askNewest(row.conversation, namesOf(row.conversation, row.communityId));
     this.pending = new PendingSends({ type, clock, isLive, signal, sends, readHistory });
   }
 

@@ -200,7 +200,7 @@ test('an open conversation follows a change of the phone’s time zone', async (
 test('unsent messages show their state, and can be sent again or discarded', async () => {
   const retry = vi.fn();
   const discard = vi.fn();
-  const send = { toUserId: 'crew', queuedAt: 1 };
+  const send = { conversation: 'crew', queuedAt: 1 };
   await open({
     history: { isLoaded: false },
     unsent: {

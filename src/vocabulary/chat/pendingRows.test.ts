@@ -15,7 +15,7 @@ import { requestStillPending } from './timing';
 
 const row = (nonce: string, more: Partial<PendingSend> = {}): PendingSend => ({
   nonce,
-  toUserId: 'ann',
+  conversation: 'ann',
   body: nonce,
   queuedAt: 10,
   ...more,
@@ -45,7 +45,7 @@ describe('rows that come back from the outbox', () => {
     const msg = { type: 'channel-send', communityId: 'c', channelId: 'ch', body: 'hi', clientNonce: 'n' };
     const restored = mergeRestoredPending(new Map(), [{ msg, queuedAt: 1 }], 'channel-send');
     expect(restored.get('ch')).toEqual([
-      { nonce: 'n', toUserId: 'ch', communityId: 'c', body: 'hi', queuedAt: 1 },
+      { nonce: 'n', conversation: 'ch', communityId: 'c', body: 'hi', queuedAt: 1 },
     ]);
   });
 

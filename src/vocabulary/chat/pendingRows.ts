@@ -9,8 +9,8 @@ import { DM_ACK_TIMEOUT_MS } from './timing';
 
 export interface PendingSend {
   readonly nonce: string;
-  /** The conversation: the other user's, the group's or the channel's id. */
-  readonly toUserId: string;
+  /** The other user's, the group's or the channel's id. */
+  readonly conversation: string;
   /** Channel sends only. */
   readonly communityId?: string;
   readonly body: string;
@@ -173,7 +173,7 @@ function rowOfFrame({ msg, queuedAt, failed }: OutboxEntry, type: SendFrameType)
   const extra = type === 'channel-send' ? channelExtra : rest;
   return {
     nonce,
-    toUserId: conversation,
+    conversation,
     ...(type === 'channel-send' && typeof communityId === 'string' ? { communityId } : {}),
     body: typeof body === 'string' ? body : '',
     queuedAt,
@@ -196,18 +196,18 @@ function foldOutbox(
   for (const entry of entries) {
     const row = rowOfFrame(entry, type);
     if (!row) continue;
-    const list = next.get(row.toUserId) ?? [];
+    const list = next.get(row.conversation) ?? [];
     const existing = list.find((r) => r.nonce === row.nonce);
     if (!existing) {
-      next.set(row.toUserId, [...list, onMissing(row)]);
-      grown.add(row.toUserId);
+      next.set(row.conversation, [...list, onMissing(row)]);
+      grown.add(row.conversation);
       changed = true;
       continue;
     }
     const replaced = onExisting(existing);
     if (replaced === existing) continue;
     next.set(
-      row.toUserId,
+      row.conversation,
       list.map((r) => (r === existing ? replaced : r)),
     );
     changed = true;

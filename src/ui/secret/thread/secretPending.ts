@@ -46,7 +46,7 @@ export function secretPendingRows(
   const wordings = new Map<string, { readonly label: string; readonly retryable: boolean }>();
   const written = pending.filter((send) => send.peerId === peerId && send.text.trim() !== '');
   const rows = written.map(({ clientNonce: nonce, text: body, at: queuedAt, state, reason }): PendingSend => {
-    const row = { nonce, toUserId: peerId, body, queuedAt };
+    const row = { nonce, conversation: peerId, body, queuedAt };
     if (state !== 'failed') return row;
     if (block && block !== 'not-claimed') {
       wordings.set(nonce, { label: refusalLabel(block, peerName), retryable: false });
@@ -54,7 +54,7 @@ export function secretPendingRows(
     return { ...row, failed: secretFailureOf(reason) };
   });
   for (const { nonce, text: body, at: queuedAt, reason } of failures) {
-    rows.push({ nonce, toUserId: peerId, body, queuedAt, failed: 'timeout' });
+    rows.push({ nonce, conversation: peerId, body, queuedAt, failed: 'timeout' });
     wordings.set(nonce, { label: refusalLabel(reason, peerName), retryable: true });
   }
   return { rows, wordings };

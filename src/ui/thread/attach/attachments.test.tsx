@@ -165,7 +165,7 @@ test('a picture that the server no longer has returns to the draft, with its cap
   const file = await canvas.convertToBlob({ type: 'image/webp' });
   await held.store.intake().put(attachment, file, 'own');
   retentions.note([attachment], '1d');
-  const row = { nonce: 'n', toUserId: 'ann', body: 'Look', queuedAt: 2, failed: 'bad-attachments' };
+  const row = { nonce: 'n', conversation: 'ann', body: 'Look', queuedAt: 2, failed: 'bad-attachments' };
   const unsent = { sends: [{ ...row, extra: { attachments: [attachment], replyToId: '1' } }] };
   const discard = vi.fn();
   conversation.set({

@@ -42,7 +42,7 @@ test('rows of all kinds stand by time, messages first, and unsent ones below eve
     messages: [message('a', 0), message('b', 5)],
     transfers: [transfer('t', 0, 'ready'), { ...transfer('old', 1, 'ready'), superseded: true }],
     calls: [call('c', 3)],
-    unsent: [{ nonce: 'n', toUserId: 'ann', body: 'hi', queuedAt: at(-9) }],
+    unsent: [{ nonce: 'n', conversation: 'ann', body: 'hi', queuedAt: at(-9) }],
   });
   expect(listed.slice(0, -1)).toEqual(['pending:n', 'b', 'c:c', 'f:t', 'a']);
   expect(listed.at(-1)).toMatch(/^d:/);
@@ -66,7 +66,7 @@ test('items outside the loaded messages are left out, except for transfers that 
 });
 
 test('a failed secret message shows the text of its thread, and a waiting one says what it waits for', () => {
-  const send = { toUserId: 'ann', body: 'hi', queuedAt: noon };
+  const send = { conversation: 'ann', body: 'hi', queuedAt: noon };
   const { rows } = timelineOf({
     ...nothing,
     waiting: true,
@@ -91,7 +91,7 @@ test('updating the last list gives the same rows as a new list, and the same obj
     messages,
     calls: [call('c1', 37 * 20), call('c2', 37 * 59)],
     transfers: [transfer('t', 37 * 50, 'ready')],
-    unsent: [{ nonce: 'n', toUserId: 'ann', body: 'hi', queuedAt: noon }],
+    unsent: [{ nonce: 'n', conversation: 'ann', body: 'hi', queuedAt: noon }],
   };
   const before = timelineOf(input);
   const edited = { ...messages[40]!, body: 'edited' };

@@ -7,7 +7,7 @@ const noon = new Date(2024, 4, 2, 12).getTime();
 describe('unconfirmed sends', () => {
   const send = (fields: Partial<PendingSend>): PendingSend => ({
     nonce: 'n',
-    toUserId: 'bob',
+    conversation: 'bob',
     body: ' hi ',
     queuedAt: noon,
     ...fields,
