@@ -1,5 +1,5 @@
 import type { Clock } from '../platform/clock';
-import { rosterRequestBlocks } from '../vocabulary/chat/timing';
+import { wasJustRequested } from '../vocabulary/chat/timing';
 import type { TimeGateway } from './timeGateway';
 
 // When each request was last sent, for each account: two screens that show the same list request it once.
@@ -16,7 +16,7 @@ export function createAskOnce(gateway: TimeGateway, clock: Pick<Clock, 'now'>) {
     },
     ask(name: string, send: () => void) {
       const now = clock.now();
-      if (rosterRequestBlocks(times.get(name), now)) return;
+      if (wasJustRequested(times.get(name), now)) return;
       times.set(name, now);
       send();
     },

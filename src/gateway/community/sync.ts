@@ -3,7 +3,7 @@ import { LiveMap, LiveMaps } from '../../state/live';
 import { apiOf } from '../../state/store';
 import { lockoutAnswerExpired, withoutMemberPreviews } from '../../vocabulary/chat/conversationState';
 import type { ChatMessage } from '../../vocabulary/chat/messages';
-import { peekRequestBlocks, rosterRequestBlocks } from '../../vocabulary/chat/timing';
+import { peekRequestBlocks, wasJustRequested } from '../../vocabulary/chat/timing';
 import type {
   ChannelRef,
   Community,
@@ -199,13 +199,13 @@ export function createCommunitySync(options: CommunitySyncOptions) {
     },
     requestRoster(communityId: string) {
       const now = clock.now();
-      if (rosterRequestBlocks(rosterAsks.get(communityId), now)) return;
+      if (wasJustRequested(rosterAsks.get(communityId), now)) return;
       rosterAsks.set(communityId, now);
       askRoster(communityId);
     },
     requestCommunityOverrides(communityId: string) {
       const now = clock.now();
-      if (rosterRequestBlocks(overridesAsks.get(communityId), now)) return;
+      if (wasJustRequested(overridesAsks.get(communityId), now)) return;
       overridesAsks.set(communityId, now);
       overridesAskedAt.set(communityId, now);
       send({ type: 'community-overrides-req', communityId });

@@ -13,7 +13,8 @@ export const DM_ACK_TIMEOUT_MS = 15_000;
 export const DM_ACK_SWEEP_MS = 5000;
 /** Timeout for finding out from the history whether a message arrived. A silent connection is replaced earlier. */
 export const SEND_SEARCH_TIMEOUT_MS = 60_000;
-const ROSTER_REQUEST_WINDOW_MS = 3000;
+/** A list that was requested less than this long ago isn't requested again. */
+const REPEATED_REQUEST_MS = 3000;
 /** After this long without a connection, pending rows say that they wait for it. */
 export const WAITING_FOR_CONNECTION_MS = 5000;
 
@@ -24,8 +25,8 @@ export function requestStillPending(sentAt: number | undefined, now: number, win
   return age >= 0 && age < windowMs;
 }
 
-export const rosterRequestBlocks = (sentAt: number | undefined, now: number): boolean =>
-  requestStillPending(sentAt, now, ROSTER_REQUEST_WINDOW_MS);
+export const wasJustRequested = (sentAt: number | undefined, now: number): boolean =>
+  requestStillPending(sentAt, now, REPEATED_REQUEST_MS);
 
 export const peekRequestBlocks = (sentAt: number | undefined, now: number): boolean =>
   requestStillPending(sentAt, now, PEEK_TIMEOUT_MS);
