@@ -43,9 +43,12 @@ export const callsIn = part((_: World) => new Map<string, CallRecord>());
 const SETTLE_MS = 1000;
 const OUTCOMES: readonly CallEvent['outcome'][] = ['missed', 'declined', 'answered'];
 
-/** Contains the room, as two people who call each other at once are in two. Without it, a prefix of all their keys. */
-export const directCallKey = (me: string, friend: string, roomId = ''): string =>
+/** Contains the room, as two people who call each other at once are in two. */
+export const directCallKey = (me: string, friend: string, roomId: string): string =>
   `${dmKey(me, friend)}:${roomId}`;
+
+export const isCallBetween = (key: string, me: string, friend: string): boolean =>
+  key.startsWith(`${dmKey(me, friend)}:`);
 
 /** The calls between two people that fall into a page of their conversation. */
 export function callEvents(world: World, people: readonly string[], { from, until }: TimeSpan): CallEvent[] {

@@ -8,7 +8,15 @@ import { cardOf } from '../people/accounts';
 import { sessionsOf } from '../people/sessions';
 import { type Call, callOf, enterCall, isNewCall, leaveCall } from '../rooms/callRooms';
 import { dropCallback } from './callbacks';
-import { type CallRecord, callsIn, concludeReported, directCallKey, log, noteMissed } from './callRecords';
+import {
+  type CallRecord,
+  callsIn,
+  concludeReported,
+  directCallKey,
+  isCallBetween,
+  log,
+  noteMissed,
+} from './callRecords';
 import { friendOf } from './chatRecords';
 
 /** How long a disconnected caller may take to come back before the ringing ends. */
@@ -157,8 +165,8 @@ export const calls: Concern = {
       enterCall(from, directCall(me, friend, roomId), hub);
     },
     'dm-call-leave'(from, frame, hub) {
-      const isWith = directCallKey(from.account.id, text(frame, 'withUserId'));
-      if (callOf(from)?.key.startsWith(isWith)) leaveCall(from, hub);
+      const call = callOf(from);
+      if (call && isCallBetween(call.key, from.account.id, text(frame, 'withUserId'))) leaveCall(from, hub);
     },
   },
   welcome(client, hub) {
