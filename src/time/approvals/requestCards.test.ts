@@ -60,11 +60,11 @@ test('own requests: their order, titles, states and questions before an action',
   ];
   expect(chips).toEqual(['Undone', 'Unknown', 'Unknown']);
   expect(leaveConfirmText('cancel', leave)).toBe('16h go back to your balance now.');
-  expect(leaveConfirmText('cancel', leave, false, 'Ben')).toBe(
+  expect(leaveConfirmText('cancel', leave, { deducts: false, toldName: 'Ben' })).toBe(
     'The days are yours to work again, and Ben is told.',
   );
   expect(leaveConfirmText('undo', leave)).toMatch('16h go back to your balance');
-  expect(leaveConfirmText('undo', leave, true, null, true)).not.toMatch('16h');
+  expect(leaveConfirmText('undo', leave, { mayBeLost: true })).not.toMatch('16h');
   const sickFor = (minutes: number) => ({ ...leave, sickRefunded: [{ dayKey: '2026-03-05', minutes }] });
   expect(leaveConfirmText('undo', sickFor(480))).toMatch(/^8h go back to your balance/);
   expect(leaveConfirmText('undo', sickFor(960))).not.toMatch(/\dh/);

@@ -105,13 +105,19 @@ const ACT_LABELS: Readonly<Record<LeaveAct, readonly [idle: string, busy: string
 
 export const leaveActLabel = (act: LeaveAct, busy: boolean): string => ACT_LABELS[act][busy ? 1 : 0];
 
-/** `toldName`: who is notified. `mayBeLost`: the hours may have expired, and then don't come back. */
+interface LeaveActEffects {
+  /** Whether the leave comes from the balance; undefined counts as yes. */
+  readonly deducts?: boolean | undefined;
+  /** Who is notified. */
+  readonly toldName?: string | null | undefined;
+  /** The hours may have expired, and then don't come back. */
+  readonly mayBeLost?: boolean;
+}
+
 export function leaveConfirmText(
   act: LeaveAct,
   request: Pick<LeaveRequest, 'minutes' | 'sickRefunded'>,
-  deducts?: boolean,
-  toldName?: string | null,
-  mayBeLost = false,
+  { deducts, toldName, mayBeLost }: LeaveActEffects = {},
 ): string {
   if (act === 'withdraw') return 'Nothing has been charged — this just takes it out of the queue.';
   const minutes = minutesToReturn(request);

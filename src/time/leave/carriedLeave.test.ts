@@ -101,12 +101,12 @@ test('lapsed hours are shown as such, and aren’t offered for later days', () =
     2460,
   ]);
   expect([carriedClosedBy(both, '2027-06-30'), carriedLapsingBy(both, '2027-06-30')]).toEqual([null, 60]);
-  const lapsed = (from: string, day: string) => mayHaveLapsed(both, from, day);
+  const lapsed = (fromDay: string, undoneOn: string) => mayHaveLapsed(both, { fromDay, undoneOn });
   expect([lapsed('2027-03-31', '2027-04-01'), lapsed('2027-03-30', '2027-03-31')]).toEqual([true, false]);
-  expect([lapsed('2027-07-01', '2027-09-01'), mayHaveLapsed(null, '2027-01-01', '2027-12-31')]).toEqual([
-    false,
-    false,
-  ]);
+  expect([
+    lapsed('2027-07-01', '2027-09-01'),
+    mayHaveLapsed(null, { fromDay: '2027-01-01', undoneOn: '2027-12-31' }),
+  ]).toEqual([false, false]);
   expect(describeCarriedExpiry(both, '2027')).toBe('1h of it expires on 1 April');
   const gone = leavePots(2400, carrying([{ ...april, passed: true }, extra], 600), [], 0, {
     notCarriedMinutes: 720,

@@ -51,9 +51,15 @@ export function carriedLapsingBy(pots: LeavePots, day: CalendarDay): number {
   return sum(lapsed, 'atRiskMinutes');
 }
 
-/** Whether leave that began on `fromDay` may have used carried hours that had lapsed by `day`. */
-export const mayHaveLapsed = (pots: Pots, fromDay: CalendarDay, day: CalendarDay): boolean =>
-  lotsOf(pots).some(({ expiresOn }) => lotUsableOn(expiresOn, fromDay) && !lotUsableOn(expiresOn, day));
+/** When leave began, and the day on which it is undone. */
+export interface UndoneLeave {
+  readonly fromDay: CalendarDay;
+  readonly undoneOn: CalendarDay;
+}
+
+/** Whether leave may have used carried hours that had lapsed when it was undone. */
+export const mayHaveLapsed = (pots: Pots, { fromDay, undoneOn }: UndoneLeave): boolean =>
+  lotsOf(pots).some(({ expiresOn }) => lotUsableOn(expiresOn, fromDay) && !lotUsableOn(expiresOn, undoneOn));
 
 function lotRow(lot: CarriedLotBalance, leaveYear: string): CarriedLotRow[] {
   const { kind, fromYear, remainingMinutes, expiresOn, atRiskMinutes, expiredMinutes } = lot;

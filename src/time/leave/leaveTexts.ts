@@ -13,6 +13,7 @@ import { parseRequestState, type RequestState } from '../approvals/requestStates
 import { formatMinutes } from '../hours/durations';
 import { workClock } from '../hours/schedules';
 import type { LeaveBalance, LeaveRequest } from '../records';
+import type { UndoneLeave } from './carriedTexts';
 import { approxLeaveDays, formatApproxDays, type WorkingWeek } from './leaveBalance';
 import { formatLeaveSpan } from './leaveDays';
 
@@ -39,8 +40,8 @@ export interface RequestTextContext {
   readonly zone?: string | undefined;
   /** Whether the leave comes from the balance; undefined counts as yes. */
   readonly deducts?: boolean | undefined;
-  /** Whether the hours of leave that began on `fromDay` may have lapsed when it was undone on `day`. */
-  readonly mayBeLost?: (fromDay: CalendarDay, day: CalendarDay) => boolean;
+  /** Whether the hours of leave may have lapsed when it was undone. */
+  readonly mayBeLost?: (leave: UndoneLeave) => boolean;
 }
 
 export type RequestTone = 'unknown' | 'pending' | 'overdue' | 'approved' | 'declined' | 'muted';
@@ -216,7 +217,7 @@ const DESCRIBED: Record<
   reversed(request, { viewerId, nameOf, mayBeLost }, deducts) {
     const { fromDay, decidedAt } = request;
     const who = request.cancelledBy ?? request.decidedBy;
-    const isLost = decidedAt !== undefined && mayBeLost?.(fromDay, dayKey(decidedAt));
+    const isLost = decidedAt !== undefined && mayBeLost?.({ fromDay, undoneOn: dayKey(decidedAt) });
     return {
       tone: 'muted',
       parts: [

@@ -28,7 +28,7 @@ import type {
 } from '../records';
 import { describeSickBalance } from '../sickness/sickBalance';
 import { approvedLeaveOf } from './approvedLeave';
-import { mayHaveLapsed } from './carriedTexts';
+import { mayHaveLapsed, type UndoneLeave } from './carriedTexts';
 import { pendingLeaveMinutes } from './leaveBalance';
 import {
   leaveSpanDays,
@@ -142,10 +142,12 @@ export function myTimeView(input: MyTimeInput) {
         year === thisYear ? 'Sick this year' : `Sick in ${year}`,
       ),
     pots: balance?.pots,
-    /** Whether undoing leave on `day` may give nothing back, because its hours have lapsed since `fromDay`. */
-    mayBeLost(fromDay: CalendarDay, day: CalendarDay): boolean {
-      const ofLeave = leaveYearOfDay(fromDay);
-      return ofLeave < leaveYearOfDay(day) || mayHaveLapsed(input.balances?.get(ofLeave)?.pots, fromDay, day);
+    /** Whether undoing leave may give nothing back, because its hours have lapsed since it began. */
+    mayBeLost(leave: UndoneLeave): boolean {
+      const ofLeave = leaveYearOfDay(leave.fromDay);
+      return (
+        ofLeave < leaveYearOfDay(leave.undoneOn) || mayHaveLapsed(input.balances?.get(ofLeave)?.pots, leave)
+      );
     },
     carryOn: features.leaveCarry === true,
     carryPolicy: community.leaveCarry,

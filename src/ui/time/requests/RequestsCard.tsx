@@ -130,8 +130,9 @@ function LeaveRow({ request, t, gateway, context, presses }: RowProps<LeaveReque
   const act = (what: LeaveAct) =>
     flight.press(what === 'undo' ? presses.undoLeave(id) : presses.cancelLeave(id, what === 'cancel'));
   const ask = (what: LeaveAct) => {
-    const told = leaveApproverName(request, context.viewerId, context.nameOf);
-    const message = leaveConfirmText(what, request, deducts, told, t.mayBeLost(request.fromDay, todayNow(t)));
+    const toldName = leaveApproverName(request, context.viewerId, context.nameOf);
+    const mayBeLost = t.mayBeLost({ fromDay: request.fromDay, undoneOn: todayNow(t) });
+    const message = leaveConfirmText(what, request, { deducts, toldName, mayBeLost });
     askToKeep(TITLES[what], message, leaveActLabel(what, false), () => act(what));
   };
 
