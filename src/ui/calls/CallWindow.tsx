@@ -52,7 +52,7 @@ export function CallWindow({ shown, view, leave, leaveApp }: CallWindowProps) {
   return (
     <ModalWindow
       label={shown === 'ring' ? 'Incoming call' : 'Call'}
-      onRequestClose={goBack}
+      onBack={goBack}
       onClose={callPlace.minimise}
     >
       <NewlyShown question={shown} style={styles.window}>

@@ -18,7 +18,7 @@ function AlertWindow({ request, queue }: { request: AlertRequest; queue: Dialogs
   const { id, title, message, buttons } = request;
   const dismiss = () => queue.dismiss(id);
   return (
-    <ModalWindow alert label={title || message} onRequestClose={dismiss}>
+    <ModalWindow alert label={title || message} onBack={dismiss}>
       <View style={styles.window}>
         <View aria-hidden testID="alert-backdrop" style={styles.backdrop} {...{ onClick: dismiss }} />
         <View tabIndex={-1} style={styles.panel}>

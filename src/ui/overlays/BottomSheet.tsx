@@ -34,7 +34,7 @@ export function sheetRoom({ windowHeight, insets, statusBar = 0, extraBottomPad 
 export interface BottomSheetProps {
   onClose: () => void;
   /** Called on back instead of `onClose`, for a sheet with an inner step to close first. */
-  onRequestClose?: () => void;
+  onBack?: () => void;
   /** Further space below the content, such as the keyboard's height. */
   extraBottomPad?: number;
   scrollable?: boolean;
@@ -50,7 +50,7 @@ export interface BottomSheetProps {
 /** A panel that slides up from the bottom over the dimmed app. To close it, stop rendering it. */
 export function BottomSheet({
   onClose,
-  onRequestClose = onClose,
+  onBack = onClose,
   extraBottomPad = 0,
   scrollable = false,
   sheetStyle,
@@ -63,12 +63,7 @@ export function BottomSheet({
   const { height: windowHeight } = useWindowDimensions();
   const room = sheetRoom({ windowHeight, insets, statusBar: StatusBar.currentHeight, extraBottomPad });
   return (
-    <ModalWindow
-      onRequestClose={onRequestClose}
-      onClose={onClose}
-      label={accessibilityLabel}
-      actsAtOnce={actsAtOnce}
-    >
+    <ModalWindow onBack={onBack} onClose={onClose} label={accessibilityLabel} actsAtOnce={actsAtOnce}>
       <View style={styles.window}>
         {/* Beside the panel instead of around it, so that touches on the panel don't close the sheet. Not a Pressable, which would take the focus. */}
         <View aria-hidden testID="sheet-backdrop" style={styles.backdrop} {...{ onClick: onClose }} />

@@ -16,8 +16,8 @@ export const modalWindowsOpened = createStore(0);
 
 interface ModalWindowProps {
   /** Called on back. */
-  onRequestClose: () => void;
-  /** Closes the whole window, if `onRequestClose` first closes something within it. */
+  onBack: () => void;
+  /** Closes the whole window, if `onBack` first closes something within it. */
   onClose?: () => void;
   /** The window's name for screen readers. */
   label?: string;
@@ -38,14 +38,7 @@ export function ModalWindow(props: ModalWindowProps) {
 }
 
 function OpenWindow(props: ModalWindowProps) {
-  const {
-    onRequestClose,
-    onClose = onRequestClose,
-    label,
-    alert = false,
-    actsAtOnce = alert,
-    children,
-  } = props;
+  const { onBack, onClose = onBack, label, alert = false, actsAtOnce = alert, children } = props;
   useOpenOverlay(onClose);
   useEffect(listenForBack, []);
   const content = useRef<View>(null);
@@ -59,13 +52,7 @@ function OpenWindow(props: ModalWindowProps) {
     if (!alert) modalWindowsOpened.set(modalWindowsOpened.get() + 1);
   }, [alert]);
   return (
-    <Modal
-      transparent
-      statusBarTranslucent
-      animationType="none"
-      onRequestClose={onRequestClose}
-      aria-label={label}
-    >
+    <Modal transparent statusBarTranslucent animationType="none" onRequestClose={onBack} aria-label={label}>
       <NewlyShown question={actsAtOnce} style={styles.fill}>
         <View ref={content} style={[styles.fill, entrance.fadesIn]}>
           {children}

@@ -19,7 +19,7 @@ interface ScreenWindowProps {
 export function ScreenWindow({ label, onClose, testID, children }: ScreenWindowProps) {
   const { top, left, right } = useSafeInsets();
   return (
-    <ModalWindow onRequestClose={onClose} label={label}>
+    <ModalWindow onBack={onClose} label={label}>
       <View
         // Lets the window focus the screen first, instead of a button or a text field.
         tabIndex={-1}

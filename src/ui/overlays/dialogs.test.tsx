@@ -27,7 +27,7 @@ function Conversation({ log, inner }: { log: (what: string) => void; inner?: () 
       {sheet && (
         <BottomSheet
           accessibilityLabel="Choices"
-          onRequestClose={inner}
+          onBack={inner}
           onClose={() => {
             log('sheet');
             setSheet(false);

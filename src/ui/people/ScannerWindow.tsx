@@ -10,7 +10,7 @@ interface ScannerWindowProps {
 
 /** The QR scanner as a window over the whole app. */
 export const ScannerWindow = ({ copy, onScanned, onClose }: ScannerWindowProps) => (
-  <ModalWindow label={copy.title} onRequestClose={onClose}>
+  <ModalWindow label={copy.title} onBack={onClose}>
     <QrScanner copy={copy} busy={false} onScanned={onScanned} onCancel={onClose} />
   </ModalWindow>
 );

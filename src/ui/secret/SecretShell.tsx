@@ -28,7 +28,7 @@ export function SecretShell({ secret, nameOf }: SecretShellProps) {
       <SecretRunSheet secret={secret} />
       {leaving && (
         // Covers the app until signing out is complete, so that nobody hands the phone over too early.
-        <ModalWindow label={TEXT} onRequestClose={() => {}}>
+        <ModalWindow label={TEXT} onBack={() => {}}>
           <View style={styles.leaving}>
             <ActivityIndicator color={colors.accent} />
             <Text style={styles.text}>{TEXT}</Text>

@@ -26,7 +26,7 @@ export function AvatarViewer({ url, name, onClose, onBroken }: AvatarViewerProps
   const size = Math.min(LARGEST, width - 2 * space.xl, height - 2 * (BAR + space.xl));
   const label = `${name}'s profile picture`;
   return (
-    <ModalWindow label={label} onRequestClose={onClose}>
+    <ModalWindow label={label} onBack={onClose}>
       <View aria-hidden testID="avatar-viewer-backdrop" style={styles.backdrop} {...{ onClick: onClose }} />
       <View style={[styles.bar, { paddingTop: top }]}>
         <IconButton

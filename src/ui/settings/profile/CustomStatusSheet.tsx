@@ -53,7 +53,7 @@ export function CustomStatusSheet({ initial, onSave, onClose }: CustomStatusShee
   if (picking) {
     const toForm = () => setPicking(false);
     return (
-      <BottomSheet accessibilityLabel="Pick an emoji" onRequestClose={toForm} onClose={close}>
+      <BottomSheet accessibilityLabel="Pick an emoji" onBack={toForm} onClose={close}>
         <SheetHead title="Pick an emoji" />
         <View style={styles.picker}>
           <EmojiPicker

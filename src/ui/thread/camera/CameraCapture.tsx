@@ -72,7 +72,7 @@ export function CameraCapture(props: CameraCaptureProps) {
   return (
     <ModalWindow
       label="Camera"
-      onRequestClose={stepBack}
+      onBack={stepBack}
       onClose={() => (capture ? onKeep(capture.item, caption.trim()) : onClose())}
     >
       <View style={styles.screen}>

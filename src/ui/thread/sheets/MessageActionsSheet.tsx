@@ -55,7 +55,7 @@ export function MessageActionsSheet({ onReact, onClose, actions = [], note }: Me
     <BottomSheet
       accessibilityLabel="Message actions"
       onClose={onClose}
-      onRequestClose={picking ? () => setPicking(false) : onClose}
+      onBack={picking ? () => setPicking(false) : onClose}
       extraBottomPad={picking ? keyboard : 0}
       // Above a keyboard, the sheet takes the greatest height that a sheet may have.
       sheetStyle={

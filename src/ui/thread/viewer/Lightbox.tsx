@@ -49,7 +49,7 @@ export function Lightbox({ pictures, first, more, onShowInChat, onClose }: Light
   if (!shown) return null;
   const isOneOfMany = count > 1 || hasMore;
   return (
-    <ModalWindow label="Pictures" onRequestClose={onClose}>
+    <ModalWindow label="Pictures" onBack={onClose}>
       <View style={styles.window}>
         <Page
           key={shown.attachment.mediaId}

@@ -24,7 +24,7 @@ function FullVideo({ video }: { readonly video: PlayedVideo }) {
   const close = () =>
     patch(state, { video: { ...video, at: player.current?.position() ?? video.at, where: 'nowhere' } });
   return (
-    <ModalWindow label="Video" onRequestClose={close}>
+    <ModalWindow label="Video" onBack={close}>
       <View style={[styles.window, { paddingTop: top }]}>
         <View style={styles.bar}>
           <IconButton
