@@ -30,7 +30,7 @@ export function openFile(file: Blob, name: string, mime: string): 'opened' | 'sa
     saveFile(file, name);
     return 'saved';
   }
-  // The address is never revoked: a film is read while it plays.
+  // The address is never revoked: a video is read while it plays.
   click(new Blob([file], { type }), (anchor) => {
     anchor.target = '_blank';
     anchor.rel = 'noopener';

@@ -86,13 +86,12 @@ async function fetchRest(
     const headers: Record<string, string> = from > 0 ? { Range: `bytes=${from}-` } : {};
     const { status, start, pieces } = await transfers.openDownload(url, { headers, signal: stall.signal });
     if (!isSuccess(status)) return status;
-    // How many bytes of the response are known already: a server without range requests starts at zero. If it doesn't
-    // say where it starts, it did as requested.
-    let known = from - (start ?? from);
-    if (known < 0) throw new Error('The server left something out');
+    // A server without range requests starts at zero. If it doesn't say where it starts, it did as requested.
+    let bytesToSkip = from - (start ?? from);
+    if (bytesToSkip < 0) throw new Error('The server left something out');
     for await (const piece of pieces) {
-      await opening.take(piece.subarray(known));
-      known = Math.max(0, known - piece.length);
+      await opening.take(piece.subarray(bytesToSkip));
+      bytesToSkip = Math.max(0, bytesToSkip - piece.length);
       stall.moved();
       onPiece();
     }

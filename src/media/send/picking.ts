@@ -8,7 +8,6 @@ import { MAX_MEDIA_ATTACHMENTS_PER_MSG } from '../../vocabulary/files/media';
 import { isVideoMime, normalizeFileMime, safeFileName } from '../../vocabulary/files/mediaFiles';
 import { newId } from '../../vocabulary/ids';
 import type { PreparedFile, PreparedMedia, PreparedPicks } from '../types';
-import { withoutPlace } from './filmPlace';
 import {
   isTooBig,
   isVideoPick,
@@ -19,6 +18,7 @@ import {
 } from './picks';
 import { type ImageHosts, prepareImage } from './prepareImage';
 import { thumbnailHash, thumbnailSize } from './thumbnailHash';
+import { withoutPlace } from './videoPlace';
 import { canShrinkToFit, shrinkForSend, shrunkSize } from './videoShrink';
 
 export interface PickingHosts extends ImageHosts {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { withoutPlace } from './filmPlace';
+import { withoutPlace } from './videoPlace';
 
 const PLACE = '+48.8584+002.2945/';
 
@@ -21,10 +21,10 @@ const track = (handler: string, table: Buffer[], ...notes: Buffer[]) =>
     ...notes,
   );
 
-const asText = async (film: Blob) => Buffer.from(await film.arrayBuffer()).toString('latin1');
+const asText = async (video: Blob) => Buffer.from(await video.arrayBuffer()).toString('latin1');
 
 /** A video as phones make them; unless it `tells`, with blanks for where it was taken. */
-function film(tells: boolean): Buffer {
+function video(tells: boolean): Buffer {
   const place = tells ? PLACE : '\0'.repeat(PLACE.length);
   const note = (type: string, ...content: Buffer[]) =>
     tells ? box(type, ...content) : box('free', Buffer.alloc(Buffer.concat(content).length));
@@ -57,13 +57,13 @@ function film(tells: boolean): Buffer {
 }
 
 test('a video is sent without its place, and is otherwise the same', async () => {
-  const sent = await withoutPlace(new Blob([Uint8Array.from(film(true))], { type: 'video/mp4' }));
-  expect(await asText(sent)).toBe(film(false).toString('latin1'));
+  const sent = await withoutPlace(new Blob([Uint8Array.from(video(true))], { type: 'video/mp4' }));
+  expect(await asText(sent)).toBe(video(false).toString('latin1'));
   expect(sent.type).toBe('video/mp4');
 });
 
 test.each([
-  ['no MP4', ascii('\x1a\x45\xdf\xa3 some other film')],
+  ['no MP4', ascii('\x1a\x45\xdf\xa3 some other video')],
   ['nothing to hide', Buffer.concat([box('ftyp'), box('moov', track('vide', [])), box('mdat')])],
   ['cut off', box('moov', track('meta', [box('stsz'), box('stco', numbers(0, 1, 9_999))])).subarray(0, -2)],
 ])('%s: the file stays as it is', async (_, bytes) => {
