@@ -27,8 +27,8 @@ import { type DueRow, OpeningQueue } from './openingQueue';
 const ASK_AGAIN_MS = 60_000;
 /** Longest stretch of work without a pause; the screen still feels smooth. */
 const STRETCH_MS = 8;
-const FIRST_HELPING = 16;
-const HELPING_MAX = 128;
+const FIRST_BATCH = 16;
+const BATCH_MAX = 128;
 
 interface OpenedVersion {
   readonly digest: string;
@@ -118,16 +118,16 @@ export class Opening {
     if (this.isRunning) return;
     this.isRunning = true;
     const { clock } = this.core.sync;
-    let helping = FIRST_HELPING;
+    let batchSize = FIRST_BATCH;
     let start = clock.monotonic();
     for (;;) {
       const isNews = this.queue.hasNews;
       const row = this.queue.take();
       if (row) await this.openOne(row).catch(() => {});
       else if (this.outcomes.size === 0) break;
-      if (!row || (isNews && !this.queue.hasNews) || this.outcomes.size >= helping) {
+      if (!row || (isNews && !this.queue.hasNews) || this.outcomes.size >= batchSize) {
         this.tell();
-        helping = Math.min(2 * helping, HELPING_MAX);
+        batchSize = Math.min(2 * batchSize, BATCH_MAX);
       } else if (clock.monotonic() - start < STRETCH_MS) continue;
       await nextTask();
       start = clock.monotonic();

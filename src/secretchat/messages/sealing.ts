@@ -154,13 +154,13 @@ const isSameFriend = ({ aikPub, vouched }: RosterPin, writtenTo: string): boolea
 
 /**
  * Whether a frame that was sealed earlier may go out now; null when it may. "reseal": rosters have changed since.
- * "other-identity": the friend has an unrelated identity now, or the frame can't be sent at all.
+ * "other-identity": the friend has an unrelated identity now. "blocked": it can't be sent at all.
  */
 export function frameHold(
   core: MessageCore,
   peerId: string,
   headerB64: string,
-): 'reseal' | 'other-identity' | 'wait' | null {
+): 'reseal' | 'other-identity' | 'blocked' | 'wait' | null {
   const header = headerOf(headerB64);
   const { vault } = core.identity.state;
   const asked = keysInQuestion(vault);
@@ -168,7 +168,8 @@ export function frameHold(
   const block = sendBlock(core, peerId);
   if (block === 'peer-loading' || block === 'not-claimed') return 'wait';
   const pin = core.identity.state.contacts.get(peerId)?.pin;
-  if (!header || block || !pin || !isSameFriend(pin, header.to.aikPub)) return 'other-identity';
+  if (!header || block || !pin) return 'blocked';
+  if (!isSameFriend(pin, header.to.aikPub)) return 'other-identity';
   const signs = ownSigns(vault);
   const isCurrent =
     header.to.aikPub === pin.aikPub &&

@@ -200,7 +200,7 @@ export class Sending {
     const hold = frameHold(core, peerId, frame.header);
     if (hold === 'wait') {
       if (!core.isChainFresh(peerId)) void core.fetchChain(peerId);
-    } else if (hold === 'other-identity') this.fail(clientNonce, 'secret-held');
+    } else if (hold === 'other-identity' || hold === 'blocked') this.fail(clientNonce, 'secret-held');
     else if (isOld) this.fail(clientNonce, 'secret-stale');
     else if (send.outdated && hold === null) {
       if (!core.isChainFresh(peerId)) this.learnLists(peerId);
