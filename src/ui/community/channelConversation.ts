@@ -61,15 +61,14 @@ export function channelConversation(given: Readable<ChannelSurroundings>): Conve
     openProfile: (profile) => given.get().onOpenProfile(profile),
   });
 
-  /**
-   * `unlessKnown` applies until the server has sent the rights: true for what nearly everybody may do, false for what
-   * few may.
-   */
-  const may = (right: number, unlessKnown: boolean) => {
+  /** Undefined until the server has sent the person's rights. */
+  const isGranted = (right: number): boolean | undefined => {
     const perms = gateway.communities.perms.get(communityId);
-    return perms ? hasPerm(resolveMask(perms, id), right) : unlessKnown;
+    return perms && hasPerm(resolveMask(perms, id), right);
   };
-  const manages = () => may(PERM.MANAGE_MESSAGES, false);
+  /** For what nearly everybody may do: it is offered until the rights are known. */
+  const may = (right: number) => isGranted(right) ?? true;
+  const manages = () => isGranted(PERM.MANAGE_MESSAGES) ?? false;
 
   const slash = createCommands(given);
 
@@ -88,10 +87,10 @@ export function channelConversation(given: Readable<ChannelSurroundings>): Conve
     people,
     writing: {
       get canPost() {
-        return may(PERM.POST, true);
+        return may(PERM.POST);
       },
       get canAttach() {
-        return may(PERM.ATTACH_FILES, true);
+        return may(PERM.ATTACH_FILES);
       },
       get placeholder() {
         return `Message #${name()}`;
@@ -113,7 +112,7 @@ export function channelConversation(given: Readable<ChannelSurroundings>): Conve
     },
     actions: {
       get react() {
-        return may(PERM.ADD_REACTIONS, true) ? chat.react : undefined;
+        return may(PERM.ADD_REACTIONS) ? chat.react : undefined;
       },
       edit: chat.edit,
       remove: chat.remove,
