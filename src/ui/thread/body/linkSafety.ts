@@ -76,20 +76,20 @@ export function deceptiveLinkHost(
     const named = parseUrl(`http://${name}`)?.hostname;
     return named !== undefined && (bareHost(named) !== bareHost(host) || posesAsLatin(name));
   };
-  /** Whether a match names another host than the link's; undefined if it names a file. */
-  const namesOther = ([written, authority, ending = '']: RegExpExecArray): boolean | undefined => {
+  const whatIsNamed = ([written, authority, ending = '']: RegExpExecArray) => {
+    const isFile = authority === undefined && FILE_ENDING.test(ending) && !ADDRESS.test(written);
+    if (isFile) return 'a file';
     // What stands before an "@" is no host, but people read it as one.
-    if (authority !== undefined) return authority.split('@').some(differs);
-    const isFile = FILE_ENDING.test(ending) && !ADDRESS.test(written);
-    return isFile ? undefined : differs(written.replace(/[/?#\\].*$/s, ''));
+    const names = authority?.split('@') ?? [written.replace(/[/?#\\].*$/s, '')];
+    return names.some(differs) ? 'another host' : 'the host of the link';
   };
 
   const shown = plain(visibleText);
   const text = target.protocol === 'mailto:' ? shown.replace(/^\S*@/, '') : shown;
-  const named = Array.from(text.matchAll(NAMED_HOST), namesOther);
-  if (named.includes(true)) return host;
+  const named = Array.from(text.matchAll(NAMED_HOST), whatIsNamed);
+  if (named.includes('another host')) return host;
 
-  const isAddress = named.includes(false);
+  const isAddress = named.includes('the host of the link');
   const nearBefore = text === shown ? plain(before.split(/\s/).at(-1) ?? '') : '';
   const nearAfter = plain(after.split(/\s/, 1)[0] ?? '');
   const start = (isAddress ? NAME_BEFORE : ADDRESS_BEFORE).exec(nearBefore)?.[0] ?? '';
@@ -102,5 +102,5 @@ export function deceptiveLinkHost(
     return !isApart && isHost && !/^\d{1,2}\./.test(written);
   };
   const joined = [...(start + text + end).matchAll(NAMED_HOST)].filter(isJoined);
-  return joined.some(namesOther) ? host : undefined;
+  return joined.some((match) => whatIsNamed(match) === 'another host') ? host : undefined;
 }

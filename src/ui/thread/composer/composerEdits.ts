@@ -23,6 +23,11 @@ import {
   takeFullText,
 } from './editRules';
 
+interface SendOptions {
+  /** Replaces the message even if it was edited elsewhere meanwhile. */
+  readonly anyVersion?: boolean;
+}
+
 export class ComposerEdits implements EditsPort {
   /** There has been no connection for a while. */
   private isOffline = false;
@@ -75,18 +80,23 @@ export class ComposerEdits implements EditsPort {
   /** Without a connection, waiting edits go to the outbox as well, which keeps them if the app is closed. */
   followLine = (isOffline: boolean): void => {
     this.isOffline = isOffline;
-    if (isOffline) this.sendWaiting(false);
+    if (isOffline) this.sendWaiting();
   };
 
-  /** Sends edits that still wait for an earlier one, because the thread or the app may be closed next. */
-  sendWaiting = (anyVersion = true): void => {
+  /**
+   * Sends edits that still wait for an earlier one, because the thread or the app may be closed next. They replace
+   * whatever the message says by then.
+   */
+  sendBeforeClosing = (): void => this.sendWaiting({ anyVersion: true });
+
+  private sendWaiting(options?: SendOptions): void {
     for (const [messageId, saved] of this.thread.state.get().sentEdits) {
       const next = overtakingEdit(saved);
       if (!next) continue;
       this.field.compose((now) => ({ ...now, sent: withKey(now.sent, messageId, next) }));
-      this.send(messageId, anyVersion);
+      this.send(messageId, options);
     }
-  };
+  }
 
   save(): void {
     const { state, conversation } = this.thread;
@@ -99,10 +109,10 @@ export class ComposerEdits implements EditsPort {
     if (!state.get().sentEdits.get(edit.id)?.next) this.send(edit.id);
     // The earlier edit has not been sent and is replaced. Edits of secret messages are numbered, so they needn't wait
     // for one another.
-    else if (this.isOffline || conversation.isSecret) this.sendWaiting(false);
+    else if (this.isOffline || conversation.isSecret) this.sendWaiting();
   }
 
-  private send(messageId: string, anyVersion = false): void {
+  private send(messageId: string, { anyVersion = false }: SendOptions = {}): void {
     const { state, conversation } = this.thread;
     const saved = state.get().sentEdits.get(messageId)!;
     sendEdit(conversation, messageId, saved, anyVersion ? undefined : saved.base);

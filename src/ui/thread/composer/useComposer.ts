@@ -26,13 +26,13 @@ export function useComposer(): ComposerModel {
     stopFollowing(draftKey);
     return () => {
       model.field.stopTyping();
-      model.edits.sendWaiting();
+      model.edits.sendBeforeClosing();
       followEdits(thread);
     };
   }, [model, thread, draftKey]);
   const isForeground = useIsForeground();
   useEffect(() => {
-    if (!isForeground) model.edits.sendWaiting();
+    if (!isForeground) model.edits.sendBeforeClosing();
   }, [model, isForeground]);
   const isOffline = useConnectionWait();
   useEffect(() => model.edits.followLine(isOffline), [model, isOffline]);
