@@ -59,7 +59,7 @@ export const call: Bench = async () => {
     const source = await readFile(join(import.meta.dirname, 'callPage.ts'), 'utf8');
     const { code } = await transformWithEsbuild(source, 'callPage.ts', { format: 'iife' });
     const phone = (name: string) =>
-      flow.signedIn(name, { permissions: ['microphone', 'camera', 'screen-wake-lock'], ahead: code });
+      flow.signedIn(name, { permissions: ['microphone', 'camera', 'screen-wake-lock'], beforeApp: code });
     const [ada, ben] = [await phone('ada'), await phone('ben')];
     await open(ada, 'Ben');
 

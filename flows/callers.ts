@@ -59,7 +59,7 @@ function keepTaken() {
 export const caller = (flow: Flow, name: string, expected: readonly RegExp[] = []): Promise<Page> =>
   flow.signedIn(name, {
     permissions: ['microphone', 'camera', 'screen-wake-lock'],
-    ahead: keepTaken,
+    beforeApp: keepTaken,
     expected,
   });
 

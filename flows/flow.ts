@@ -18,7 +18,7 @@ interface PhoneOptions {
   /** What the person has allowed; the browser refuses everything else without asking. */
   readonly permissions?: readonly ('notifications' | 'microphone' | 'camera' | 'screen-wake-lock')[];
   /** Runs in the page before the app. Only its source text gets there, so it can't use anything else of its file. */
-  readonly ahead?: (() => void) | string;
+  readonly beforeApp?: (() => void) | string;
   /** The phone's time zone, such as "Europe/Lisbon". */
   readonly zone?: string;
 }
@@ -69,8 +69,8 @@ export async function startFlow(
   startsAt?: number,
   extra: readonly Concern[] = [],
 ): Promise<Flow> {
-  let ahead = startsAt === undefined ? 0 : startsAt - Date.now();
-  const world = createWorld(() => Date.now() + ahead);
+  let clockAheadMs = startsAt === undefined ? 0 : startsAt - Date.now();
+  const world = createWorld(() => Date.now() + clockAheadMs);
   const options = { pagesDir, world, concerns: [...allConcerns, ...extra] };
   let server = await serve(options);
   const { port } = server;
@@ -80,7 +80,7 @@ export async function startFlow(
   const pages: Page[] = [];
   const ends = [() => server.close()];
 
-  const phone = async ({ expected = [], permissions = [], ahead, zone }: PhoneOptions = {}) => {
+  const phone = async ({ expected = [], permissions = [], beforeApp, zone }: PhoneOptions = {}) => {
     const context = await browser.newContext({
       viewport: { width: 412, height: 915 },
       isMobile: true,
@@ -91,7 +91,9 @@ export async function startFlow(
     });
     if (startsAt !== undefined) await context.clock.install({ time: world.now() });
     context.setDefaultTimeout(30_000);
-    if (ahead) await context.addInitScript(typeof ahead === 'string' ? { content: ahead } : ahead);
+    if (beforeApp) {
+      await context.addInitScript(typeof beforeApp === 'string' ? { content: beforeApp } : beforeApp);
+    }
     ends.push(() => context.close());
     const note = (text: string) => {
       if (!expected.some((pattern) => pattern.test(text))) problems.push(text);
@@ -126,7 +128,7 @@ export async function startFlow(
       server = await startPracticeServer({ ...options, port });
     },
     async passTime(ms) {
-      ahead += ms;
+      clockAheadMs += ms;
       for (const page of pages) if (!page.isClosed()) await page.clock.fastForward(ms);
     },
     async picture(name) {

@@ -108,8 +108,7 @@ test('two people write in secret, and read the same after a new start and on a p
   await readsAll(tablet);
 });
 
-/** Presses the switch that allows forwarding; a second time, that takes the permission back. */
-async function allowForwarding(page: Page, friend: string): Promise<void> {
+async function toggleForwarding(page: Page, friend: string): Promise<void> {
   const title = `Secret chat with ${friend}`;
   await button(page, `More for ${title}`).click();
   await button(page, title).click();
@@ -122,8 +121,8 @@ test('a message leaves a secret chat only while both allow it', async ({ flow })
   const { ada, ben } = await startSecretChat(flow);
   await say(ada, 'bring the map');
   await open(ben, 'Ada Secret chat');
-  await allowForwarding(ada, 'Ben');
-  await allowForwarding(ben, 'Ada');
+  await toggleForwarding(ada, 'Ben');
+  await toggleForwarding(ben, 'Ada');
   for (const who of ['Ada', 'You']) await shown(ben, `${who} allowed forwarding out of this chat.`).waitFor();
   const hike = button(ben, /^Group Weekend hike/);
   const forward = async () => {
@@ -137,7 +136,7 @@ test('a message leaves a secret chat only while both allow it', async ({ flow })
   await shown(ben, 'Forwarded to Weekend hike').waitFor();
 
   await forward();
-  await allowForwarding(ada, 'Ben');
+  await toggleForwarding(ada, 'Ben');
   await shown(ben, 'Ada stopped allowing forwarding out of this chat.').waitFor();
   await hike.click();
   await shown(ben, 'Ada doesn’t allow forwarding out.').waitFor();

@@ -22,11 +22,11 @@ interface Question {
   isOffered(gateway: Gateway, yes: boolean): boolean;
   press(gateway: Gateway, yes: boolean): void;
   /** "Yes" gives somebody access, so its button is disabled without a connection. */
-  readonly letsIn?: true;
+  readonly yesNeedsConnection?: true;
   /** The answer that the server has; undefined while there is none. */
   outcome(): boolean | undefined;
   /** Whether this answer can't be changed once the server has it. The person is told so. */
-  readonly isFinal?: (yes: boolean) => boolean;
+  readonly cannotBeChanged?: (yes: boolean) => boolean;
 }
 
 type Gateway = Device['app']['phone']['gateway'];
@@ -51,7 +51,7 @@ const request: Asking = (me, hub) => {
     isOffered: ({ people }) => people.incoming.some(({ userId }) => userId === stranger.id),
     press: ({ people }, yes) => people.respondFriend(stranger.id, yes),
     outcome: () => (stranger.asked.has(me.id) ? undefined : me.friends.has(stranger.id)),
-    isFinal: (yes) => !yes,
+    cannotBeChanged: (yes) => !yes,
   };
 };
 
@@ -64,7 +64,7 @@ const friendsAi: Asking = (me, hub) => {
   const state = () => aiOf(me).permissions.get(friend.id)?.state;
   return {
     about: `the AI of ${friend.displayName}`,
-    letsIn: true,
+    yesNeedsConnection: true,
     isOffered: ({ ai }) => shownBy(ai) !== undefined,
     press({ ai }, yes) {
       const shown = shownBy(ai)!;
@@ -72,7 +72,7 @@ const friendsAi: Asking = (me, hub) => {
     },
     outcome: () => (state() === 'pending' ? undefined : state() === 'allowed'),
     // After a restart the app doesn't know that a refusal was this person's own, and doesn't override it.
-    isFinal: (yes) => !yes,
+    cannotBeChanged: (yes) => !yes,
   };
 };
 
@@ -92,7 +92,7 @@ const draft: Asking = (me, hub) => {
       if (aiOf(me).drafts.some((one) => one.id === id)) return undefined;
       return threadOf(hub.world, thread).messages.some((message) => message.body === body);
     },
-    isFinal: () => true,
+    cannotBeChanged: () => true,
   };
 };
 
@@ -101,7 +101,7 @@ const block: Asking = (me, hub) => {
   tellFriendLists([me.id], hub);
   return {
     about: `${friend.displayName} staying`,
-    letsIn: true,
+    yesNeedsConnection: true,
     isOffered: ({ people }, yes) => people.blocked.some(({ userId }) => userId === friend.id) === yes,
     press: ({ people }, yes) => void (yes ? people.unblockUser(friend.id) : people.blockUser(friend.id)),
     outcome: () => !me.blocked.has(friend.id),
@@ -139,14 +139,14 @@ function switches(me: Account, world: World): readonly Question[] {
     },
     {
       about: 'any friend’s AI',
-      letsIn: true,
+      yesNeedsConnection: true,
       isOffered: () => true,
       press: ({ people }, yes) => people.setAiAllowAll(yes),
       outcome: () => me.profile.aiAllowAll,
     },
     {
       about: 'members’ AIs in a group',
-      letsIn: true,
+      yesNeedsConnection: true,
       isOffered: ({ groups }) => groups.all.has(group.id),
       press: ({ groups }, yes) => groups.setGroupAiPosts(group.id, yes),
       outcome: () => groupsIn(world).get(group.id)?.aiPosts === true,
@@ -159,17 +159,18 @@ export function answers(): SoakPart {
   const questions = new Map<string, Question[]>();
   const answers = new Map<Question, boolean[]>();
   /** Not checked in the end: an answer that the line holds back may reach the server after a later one. */
-  const overtaken = new Set<Question>();
+  const mayBeOvertaken = new Set<Question>();
 
   const questionsOf = ({ name }: Device): Question[] => questions.get(name) ?? [];
 
   /** Returns false if the screen doesn't show this button now. */
   const press = (device: Device, question: Question, yes: boolean): boolean => {
     const { gateway } = device.app.phone;
-    if (!question.isOffered(gateway, yes) || (yes && question.letsIn && !gateway.authed)) return false;
+    if (!question.isOffered(gateway, yes) || (yes && question.yesNeedsConnection && !gateway.authed))
+      return false;
     question.press(gateway, yes);
     answers.set(question, [...(answers.get(question) ?? []), yes]);
-    if (device.line.holdsBack) overtaken.add(question);
+    if (device.line.holdsBack) mayBeOvertaken.add(question);
     return true;
   };
 
@@ -206,9 +207,9 @@ export function answers(): SoakPart {
     async check(soak: Soak) {
       const complaints: string[] = [];
       for (const [question, given] of answers) {
-        if (overtaken.has(question)) continue;
+        if (mayBeOvertaken.has(question)) continue;
         const last = given.at(-1)!;
-        const isBound = (yes: boolean) => yes !== last && question.isFinal?.(yes);
+        const isBound = (yes: boolean) => yes !== last && question.cannotBeChanged?.(yes);
         const isRight = () => {
           const outcome = question.outcome();
           return outcome === last || (outcome !== undefined && given.some(isBound));
