@@ -233,6 +233,15 @@ test('the menu opens the pinned messages, and one of them is jumped to', async (
   await expect.element(page.getByText('The address')).toBeInViewport();
 });
 
+test('a finger that rests on a reaction opens the menu of its message, and changes no reaction', async () => {
+  const react = vi.fn();
+  await open({ history: { messages: sampleMessages(0, 5) }, actions: { react } });
+  const reaction = page.getByRole('button', { name: /^👍 reaction/ });
+  await reaction.click({ delay: 600 });
+  await expect.element(page.getByRole('dialog', { name: 'Message actions' })).toBeVisible();
+  expect(react).not.toHaveBeenCalled();
+});
+
 test('a person who may not post reads why, and an empty conversation says that it is empty', async () => {
   await open({ writing: { canPost: false } });
   await expect.element(page.getByText('No messages yet.')).toBeVisible();

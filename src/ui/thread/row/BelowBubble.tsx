@@ -17,12 +17,15 @@ import { PendingStatus } from './PendingStatus';
 import { RowButton } from './RowButton';
 import { RowStatus } from './RowStatus';
 import { snippetOf } from './snippet';
+import { useActions } from './useActions';
 
 /**
  * Everything below a message's bubble: the button for the rest of a long text, the state of the message, and reactions.
  */
-export function BelowBubble({ row, around, mine, selecting }: OpenMessageProps) {
+export function BelowBubble(props: OpenMessageProps) {
+  const { row, around, mine, selecting } = props;
   const thread = useThread();
+  const act = useActions(props);
   const message: ThreadMessage = row.item;
   const { id, sealed, reactions } = message;
   const length = wholeLength(message);
@@ -49,6 +52,7 @@ export function BelowBubble({ row, around, mine, selecting }: OpenMessageProps) 
             mine={mine}
             canToggle={around.canReact}
             onToggle={(emoji, add) => thread.conversation.actions.react?.(id, emoji, add)}
+            onLongPress={act}
           />
         </View>
       )}

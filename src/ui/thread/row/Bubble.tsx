@@ -8,7 +8,7 @@ import { InviteEmbed } from '../body/InviteEmbed';
 import type { ThreadMessage } from '../conversation';
 import { ForwardedFromCard } from '../forward/ForwardedFromCard';
 import { authorOf } from '../threadAuthors';
-import { openActions, toggleSelected, useThread, useThreadState } from '../threadContext';
+import { toggleSelected, useThread, useThreadState } from '../threadContext';
 
 import { BubbleTouch } from './BubbleTouch';
 import { MessageContent } from './MessageContent';
@@ -16,12 +16,15 @@ import { MessageQuote } from './MessageQuote';
 import { BUBBLE_PAD_H } from './measures';
 import { contentOf, isBare, isCall, type OpenMessageProps, timeText } from './messageRowRules';
 import { CommandLine } from './SenderMarks';
+import { useActions } from './useActions';
 
 const AS_TEXT = { kind: 'text' } as const;
 
 /** The content of a message in its frame, with the actions on a press. */
-export function Bubble({ row, around, mine, selecting }: OpenMessageProps) {
+export function Bubble(props: OpenMessageProps) {
+  const { row, around, mine, selecting } = props;
   const thread = useThread();
+  const act = useActions(props);
   const message: ThreadMessage = row.item;
   const { id, sealed, interaction, forwardedFrom, replyTo } = message;
   const flashes = useThreadState(({ flashId }) => flashId === id);
@@ -39,8 +42,6 @@ export function Bubble({ row, around, mine, selecting }: OpenMessageProps) {
     );
 
   const isSent = row.kind === 'msg';
-  const act =
-    isSent && !selecting && around.offersActions ? () => openActions(thread, { message }) : undefined;
   const toggle = isSent && selecting && !isCall(message) ? () => toggleSelected(thread, id) : undefined;
   const shape = bare ? styles.bare : [styles.bubble, mine ? styles.bubbleMine : styles.bubbleTheirs];
   const parts = (

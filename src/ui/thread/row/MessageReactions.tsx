@@ -6,6 +6,7 @@ import { createStyles } from '../../createStyles';
 import { isSingleEmoji } from '../../emoji/runs';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
+import { ROW_LONG_PRESS_MS } from './messageRowRules';
 
 interface ReactionGroup {
   readonly emoji: string;
@@ -43,6 +44,7 @@ interface MessageReactionsProps {
   readonly mine: boolean;
   readonly canToggle?: boolean;
   readonly onToggle: (emoji: string, add: boolean) => void;
+  readonly onLongPress?: () => void;
 }
 
 export function MessageReactions({
@@ -51,6 +53,7 @@ export function MessageReactions({
   mine,
   canToggle = true,
   onToggle,
+  onLongPress,
 }: MessageReactionsProps) {
   const groups = useMemo(() => groupReactions(reactions, selfUserId), [reactions, selfUserId]);
   const shown = useMemo(() => mostUsed(groups), [groups]);
@@ -68,6 +71,8 @@ export function MessageReactions({
             aria-disabled={!canToggle}
             disabled={!canToggle}
             onPress={() => onToggle(group.emoji, !group.mine)}
+            onLongPress={onLongPress}
+            delayLongPress={ROW_LONG_PRESS_MS}
             style={({ pressed }) => [
               styles.reaction,
               group.mine && styles.reactionOwn,
