@@ -2,7 +2,7 @@ import { describe } from 'vitest';
 import { caller, hangUp, hearMore, hears, holdsNothing, letRing, test } from './callers';
 import { fingerOn } from './finger';
 import { expect, shown } from './harness';
-import { back, button, field, open, tab } from './steps';
+import { back, button, field, open } from './steps';
 
 describe('the ringing of a call', () => {
   test('a declined call is told to the caller, and stands in the conversation of both', async ({ flow }) => {
@@ -36,7 +36,7 @@ describe('the ringing of a call', () => {
   }) => {
     const ada = await caller(flow, 'ada');
     const ben = await caller(flow, 'ben');
-    const [adas, bens] = [await fingerOn(ada), await fingerOn(ben)];
+    const finger = await fingerOn(ada);
     await open(ada, 'Ben');
     const callBen = async () => {
       await button(ada, 'Call Ben').click();
@@ -63,24 +63,18 @@ describe('the ringing of a call', () => {
     await endsForGood();
 
     await callBen();
-    await adas.tapTwice(button(ada, 'Hang up'));
+    await finger.tapTwice(button(ada, 'Hang up'));
     await endsForGood();
 
     await callBen();
     await toBar();
-    await adas.tapTwice(button(ada, 'Leave call'));
+    await finger.tapTwice(button(ada, 'Leave call'));
     await endsForGood();
 
     await callBen();
     await toBar();
-    await adas.tapAsItGoes(button(ada, 'Leave call'), () => button(ben, 'Decline').click());
+    await finger.tapAsItGoes(button(ada, 'Leave call'), () => button(ben, 'Decline').click());
     await endsForGood();
-
-    await callBen();
-    await bens.tapAsItGoes(button(ben, 'Accept'), () => button(ada, 'Hang up').click());
-    await endsForGood();
-    await tab(ben, 'Messages').click({ trial: true });
-    expect(await ben.getByRole('dialog').count()).toBe(0);
   });
 
   test('a caller who closes the app rings no longer, and has left a missed call', async ({ flow }) => {

@@ -21,7 +21,10 @@ export async function fingerOn(page: Page) {
           const changes = new MutationObserver(() => {
             if (element.isConnected) return;
             changes.disconnect();
-            (document.elementFromPoint(x, y) as HTMLElement).click();
+            for (const type of ['pointerdown', 'click']) {
+              const touch = { pointerType: 'touch', clientX: x, clientY: y, bubbles: true, cancelable: true };
+              document.elementFromPoint(x, y)?.dispatchEvent(new PointerEvent(type, touch));
+            }
             done();
           });
           changes.observe(document, { childList: true, subtree: true });

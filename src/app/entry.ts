@@ -5,7 +5,7 @@ import { registerPushBackgroundHandler } from '../account/notices/pushWake';
 import { registerNotificationTapHandlers } from '../account/notices/tapStore';
 import { keepMarksOut } from '../platform/directionMarks';
 import { links } from '../platform/links';
-import { guardPressed } from '../platform/uncovered';
+import { refuseSecondTaps } from '../platform/unmeantPresses';
 import { setPageAddress } from '../vocabulary/config';
 import { mount } from './mount';
 import { Root } from './Root';
@@ -13,7 +13,7 @@ import { expectPhone, firstDraw, takeOver } from './thisPhone';
 
 setPageAddress(links.initialUrl() ?? '');
 keepMarksOut();
-guardPressed();
+refuseSecondTaps();
 registerPushBackgroundHandler();
 registerNotificationTapHandlers();
 void takeOver();

@@ -1,4 +1,5 @@
 import { createListeners } from './listeners';
+import { isOwnDoing } from './newestPress';
 
 export interface AlertButton {
   text: string;
@@ -20,6 +21,8 @@ export interface AlertRequest {
   /** Never empty. */
   readonly buttons: readonly AlertButton[];
   readonly cancelable: boolean;
+  /** It wasn't asked for in the handler of a press or a key, so the person may not expect it. */
+  readonly byItself: boolean;
 }
 
 export interface Dialogs {
@@ -68,7 +71,8 @@ export function createDialogs(): Dialogs {
       lastId += 1;
       const id = lastId;
       const shown = buttons.length > 0 ? buttons : [{ text: 'OK' }];
-      queue = [...queue, { id, title, message, buttons: shown, cancelable, onDismiss }];
+      const request = { id, title, message, buttons: shown, cancelable, byItself: !isOwnDoing(), onDismiss };
+      queue = [...queue, request];
       listeners.call();
       return () => end(id);
     },

@@ -1,4 +1,4 @@
-import { refuseEarlyKeys } from './presses';
+import { refuseEarlyKeys } from './unmeantPresses';
 
 const REACHED_BY_TAB =
   'a[href], button:not(:disabled), input:not(:disabled), textarea:not(:disabled), [tabindex]:not([tabindex="-1"])';

@@ -1,8 +1,8 @@
 // Changes that come from outside are drawn together: screens hear of them just before the next repaint, however many
 // frames came until then. Other listeners hear at once, and so do screens of what the person does. While a button is
 // being pressed, screens wait, so that the press meets what it was meant for.
+import { isPressing, notePresses } from '../platform/newestPress';
 import { beforeNextPicture } from '../platform/nextPicture';
-import { isPressing, notePresses } from '../platform/presses';
 
 type Listener = () => void;
 type Subscribe = (listener: Listener) => () => void;

@@ -9,6 +9,7 @@ import { unseenInPlace } from '../../ui/browserProps';
 import { LateScreen } from '../../ui/controls/LateScreen';
 import { ScreenBoundary } from '../../ui/controls/ScreenBoundary';
 import { createStyles } from '../../ui/createStyles';
+import { MovingRows } from '../../ui/overlays/MovingRows';
 import { AppNotice } from '../../ui/overlays/NoticeLine';
 import { useSafeInsets } from '../../ui/safeArea';
 import { colors } from '../../ui/theme';
@@ -35,7 +36,8 @@ export function ShellOverlays({ children }: { readonly children: ReactNode }) {
   const stripShown = useHasTopStrip();
   const { top } = useSafeInsets();
   return (
-    <View style={styles.shell}>
+    // The bar of a call and the banner of an update move the whole page as they appear and disappear.
+    <MovingRows style={styles.shell}>
       {stripShown && <TopStrip covered={sheetOpen} dimmed={reporting} />}
       <View style={[styles.body, stripShown && { marginTop: -top }]}>
         {/* What is covered is hidden from screen readers, too, and under a profile from the keyboard. */}
@@ -55,7 +57,7 @@ export function ShellOverlays({ children }: { readonly children: ReactNode }) {
         <AppNotice />
       </View>
       {later && <later.Sheets />}
-    </View>
+    </MovingRows>
   );
 }
 

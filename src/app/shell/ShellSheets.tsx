@@ -140,7 +140,7 @@ function JoinSheet() {
   return (
     open && (
       <SheetBoundary key={code} onClose={close}>
-        <KeyboardSheetOverlay actsAtOnce onClose={close}>
+        <KeyboardSheetOverlay readFirst={code !== null} onClose={close}>
           <JoinCommunitySheet
             initialCode={code ?? undefined}
             inviteInfoByCode={inviteInfoByCode}
@@ -163,7 +163,7 @@ function FriendLink() {
   return (
     handle !== null && (
       <SheetBoundary key={handle} onClose={links.clearPendingFriend}>
-        <KeyboardSheetOverlay actsAtOnce onClose={links.clearPendingFriend}>
+        <KeyboardSheetOverlay readFirst onClose={links.clearPendingFriend}>
           <FriendLinkSheet
             handle={handle}
             selfHandle={selfHandle}

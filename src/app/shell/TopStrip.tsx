@@ -1,8 +1,6 @@
-import { useLayoutEffect, useRef } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useSelfUpdate } from '../../account/updates/useSelfUpdate';
 import { usePhone } from '../../phone/usePhone';
-import { guardPushed } from '../../platform/uncovered';
 import { useStore } from '../../state/hooks/useStore';
 import { CallBar } from '../../ui/calls/CallBar';
 import { callBarLabel, silenceLine } from '../../ui/calls/callTexts';
@@ -33,10 +31,8 @@ export function useHasTopStrip(): boolean {
 export function TopStrip({ covered, dimmed }: TopStripProps) {
   const { top } = useSafeInsets();
   const hasCall = useHasCall();
-  const strip = useRef<View>(null);
-  useLayoutEffect(() => guardPushed(strip.current), []);
   return (
-    <View ref={strip} aria-hidden={covered || dimmed} style={[styles.strip, dimmed && styles.untouchable]}>
+    <View aria-hidden={covered || dimmed} style={[styles.strip, dimmed && styles.untouchable]}>
       {hasCall && <Call topInset={top} />}
       {useHasUpdate() && <Update topInset={hasCall ? 0 : top} />}
       {dimmed && <View style={styles.scrim} />}

@@ -1,6 +1,5 @@
 import { type ReactNode, useId } from 'react';
 import { Pressable, View } from 'react-native';
-import { onlyOpens } from '../../platform/movedButtons';
 import { describedBy, heldByFinger, pressOnMenuKey } from '../browserProps';
 import { createStyles } from '../createStyles';
 import { colors, space } from '../theme';
@@ -41,7 +40,6 @@ export function ListRow({ picture, children, action, press }: ListRowProps) {
           nativeID={press.id}
           role="button"
           {...(press.spoken === undefined ? { 'aria-labelledby': textId } : { 'aria-label': press.spoken })}
-          {...onlyOpens}
           {...describedBy(press.hintId)}
           {...pressOnMenuKey(press.onLongPress)}
           onPress={press.onPress}

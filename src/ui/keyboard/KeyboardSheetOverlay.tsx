@@ -1,6 +1,5 @@
-import { type ReactNode, useId, useLayoutEffect } from 'react';
+import { type ReactNode, useId } from 'react';
 import { Animated, ScrollView, View } from 'react-native';
-import { guardUncovered } from '../../platform/uncovered';
 import { createStyles } from '../createStyles';
 import { NewlyShown } from '../overlays/NewlyShown';
 import { useOpenOverlay } from '../overlays/openOverlays';
@@ -12,17 +11,16 @@ import { useKeyboardLift } from './lift';
 
 interface KeyboardSheetOverlayProps {
   readonly onClose: () => void;
-  /** For a sheet whose buttons affect others at once: it ignores presses until it could be read. */
-  readonly actsAtOnce?: boolean;
+  /** For what appears by itself, not because of a press: it ignores presses until it could be read. */
+  readonly readFirst?: boolean;
   readonly children?: ReactNode;
 }
 
 /** A small sheet at the bottom that stays above the keyboard. A tap above the sheet closes it. */
-export function KeyboardSheetOverlay({ onClose, actsAtOnce = false, children }: KeyboardSheetOverlayProps) {
+export function KeyboardSheetOverlay({ onClose, readFirst = false, children }: KeyboardSheetOverlayProps) {
   useOpenOverlay(onClose);
   const { bottom } = useSafeInsets();
   const root = useHeldFocus({ closed: true });
-  useLayoutEffect(() => guardUncovered(root.current), [root]);
   const titleId = useId();
   // Clears the safe inset or the keyboard, whichever is higher, with the same gap above.
   const paddingBottom = useKeyboardLift().interpolate({
@@ -38,7 +36,7 @@ export function KeyboardSheetOverlay({ onClose, actsAtOnce = false, children }: 
       role="dialog"
       aria-labelledby={titleId}
     >
-      <NewlyShown question={actsAtOnce} style={styles.whole}>
+      <NewlyShown question={readFirst} style={styles.whole}>
         <View aria-hidden testID="keyboard-sheet-backdrop" style={styles.above} {...{ onClick: onClose }} />
         <Animated.View style={[styles.sheet, { paddingBottom }]}>
           <ScrollView

@@ -15,10 +15,10 @@ export function AlertHost({ queue = dialogs }: { queue?: Dialogs }) {
 }
 
 function AlertWindow({ request, queue }: { request: AlertRequest; queue: Dialogs }) {
-  const { id, title, message, buttons } = request;
+  const { id, title, message, buttons, byItself } = request;
   const dismiss = () => queue.dismiss(id);
   return (
-    <ModalWindow alert label={title || message} onBack={dismiss}>
+    <ModalWindow alert readFirst={byItself} label={title || message} onBack={dismiss}>
       <View style={styles.window}>
         <View aria-hidden testID="alert-backdrop" style={styles.backdrop} {...{ onClick: dismiss }} />
         <View tabIndex={-1} style={styles.panel}>

@@ -42,8 +42,6 @@ export interface BottomSheetProps {
   /** Stays visible below a scrolling body. */
   footer?: ReactNode;
   accessibilityLabel?: string;
-  /** For a sheet whose buttons affect others at once: it ignores presses until it could be read. */
-  actsAtOnce?: boolean;
   children?: ReactNode;
 }
 
@@ -56,14 +54,13 @@ export function BottomSheet({
   sheetStyle,
   footer,
   accessibilityLabel,
-  actsAtOnce,
   children,
 }: BottomSheetProps) {
   const insets = useSafeInsets();
   const { height: windowHeight } = useWindowDimensions();
   const room = sheetRoom({ windowHeight, insets, statusBar: StatusBar.currentHeight, extraBottomPad });
   return (
-    <ModalWindow onBack={onBack} onClose={onClose} label={accessibilityLabel} actsAtOnce={actsAtOnce}>
+    <ModalWindow onBack={onBack} onClose={onClose} label={accessibilityLabel}>
       <View style={styles.window}>
         {/* Beside the panel instead of around it, so that touches on the panel don't close the sheet. Not a Pressable, which would take the focus. */}
         <View aria-hidden testID="sheet-backdrop" style={styles.backdrop} {...{ onClick: onClose }} />

@@ -1,8 +1,7 @@
-import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { Modal, View } from 'react-native';
-import { coverPage } from '../../platform/covered';
+import { coverPage } from '../../platform/behindWindows';
 import { focused, inheritFocus, returnFocus } from '../../platform/focus';
-import { guardUncovered } from '../../platform/uncovered';
 import { createStore } from '../../state/store';
 import { createStyles } from '../createStyles';
 import { listenForBack } from './backLayers';
@@ -23,8 +22,8 @@ interface ModalWindowProps {
   label?: string;
   /** Doesn't wait for a call in front of the app to end, and stays above windows that open later. */
   alert?: boolean;
-  /** For a window whose buttons affect others at once: it ignores presses until it could be read. */
-  actsAtOnce?: boolean;
+  /** For what appears by itself, not because of a press: it ignores presses until it could be read. */
+  readFirst?: boolean;
   children: ReactNode;
 }
 
@@ -38,7 +37,7 @@ export function ModalWindow(props: ModalWindowProps) {
 }
 
 function OpenWindow(props: ModalWindowProps) {
-  const { onBack, onClose = onBack, label, alert = false, actsAtOnce = alert, children } = props;
+  const { onBack, onClose = onBack, label, alert = false, readFirst = false, children } = props;
   useOpenOverlay(onClose);
   useEffect(listenForBack, []);
   const content = useRef<View>(null);
@@ -47,13 +46,12 @@ function OpenWindow(props: ModalWindowProps) {
   const [before] = useState(focused);
   useEffect(() => () => returnFocus(before), [before]);
   useEffect(() => coverPage(content.current), []);
-  useLayoutEffect(() => guardUncovered(content.current), []);
   useEffect(() => {
     if (!alert) modalWindowsOpened.set(modalWindowsOpened.get() + 1);
   }, [alert]);
   return (
     <Modal transparent statusBarTranslucent animationType="none" onRequestClose={onBack} aria-label={label}>
-      <NewlyShown question={actsAtOnce} style={styles.fill}>
+      <NewlyShown question={readFirst} style={styles.fill}>
         <View ref={content} style={[styles.fill, entrance.fadesIn]}>
           {children}
         </View>

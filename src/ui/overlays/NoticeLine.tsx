@@ -1,8 +1,7 @@
 import { createContext, useContext, useEffect, useId, useLayoutEffect, useRef } from 'react';
 import { View } from 'react-native';
 import { announce } from '../../platform/announce';
-import { isCovered } from '../../platform/covered';
-import { guardUncovered } from '../../platform/uncovered';
+import { isCovered } from '../../platform/behindWindows';
 import { useStore } from '../../state/hooks/useStore';
 import { createStore, type Readable } from '../../state/store';
 import { keepsFieldFocus } from '../browserProps';
@@ -43,18 +42,12 @@ export function NoticeLine({ notice, place, isRepeated = false, onDismiss }: Not
   return (
     // Rendered even while empty: screen readers ignore a live region that appears together with its text.
     <View ref={line} aria-live="polite" style={[styles.line, place, isRepeated && styles.unseen]}>
-      {notice !== null && <Pill notice={notice} onDismiss={onDismiss} />}
-    </View>
-  );
-}
-
-function Pill({ notice, onDismiss }: { readonly notice: string; readonly onDismiss: () => void }) {
-  const pill = useRef<View>(null);
-  useLayoutEffect(() => guardUncovered(pill.current), []);
-  return (
-    // Not a Pressable, which would take the focus.
-    <View ref={pill} style={styles.pill} {...{ onClick: onDismiss }} {...keepsFieldFocus}>
-      <Text style={styles.text}>{notice}</Text>
+      {notice !== null && (
+        // Not a Pressable, which would take the focus.
+        <View style={styles.pill} {...{ onClick: onDismiss }} {...keepsFieldFocus}>
+          <Text style={styles.text}>{notice}</Text>
+        </View>
+      )}
     </View>
   );
 }

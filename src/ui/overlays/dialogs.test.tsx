@@ -138,6 +138,15 @@ test('alerts are shown one after the other, and a button may open another alert'
   expect(done.mock.calls).toEqual([['keep'], ['fine']]);
 });
 
+test('an alert that was opened by a press can be answered at once', async () => {
+  await render(<Conversation log={() => {}} />);
+  await button('Open').click();
+  await button('Ask').click();
+  const cancel = await vi.waitUntil(() => button('Cancel').query(), { interval: 1 });
+  (cancel as HTMLElement).click();
+  await expect.element(page.getByText('Sure?')).not.toBeInTheDocument();
+});
+
 test('a tap on a notice dismisses it, and one beside it reaches what lies beneath', async () => {
   const [beneath, dismissed] = [vi.fn(), vi.fn()];
   await render(

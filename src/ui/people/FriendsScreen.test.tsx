@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import { middleOf, tap } from '../../platform/doubles/finger';
 import { AlertHost } from '../overlays/AlertHost';
 import { createPeopleGateway, entry, friend } from './doubles/gateway';
 import { FriendsScreen, type FriendsScreenProps } from './FriendsScreen';
@@ -61,15 +62,12 @@ test("when somebody comes online and rows move under the finger, the wrong frien
   const cleo = friend('c', 'Cleo', { status: 'offline' });
   server.deliverLists({ friends: [ann, cleo] });
   const { heard } = await open(server);
-  await button('Call Cleo').click();
+  const place = middleOf(button('Call Cleo').element());
   server.deliverLists({ friends: [ann, friend('b', 'Ben', { status: 'online' }), cleo] });
-  await expect.element(button('Call Ben')).toBeInTheDocument();
-  await button('Call Ben').click({ force: true });
-  await button('Call Ann').click({ force: true });
-  expect(heard.mock.calls).toEqual([
-    ['call', 'c'],
-    ['call', 'a'],
-  ]);
+  await vi.waitUntil(() => button('Call Ben').query(), { interval: 1 });
+  expect(middleOf(button('Call Ben').element())).toEqual(place);
+  tap(place);
+  expect(heard.mock.calls).toEqual([['call', 'c']]);
 });
 
 test('a long press offers to block, and blocking is confirmed first', async () => {

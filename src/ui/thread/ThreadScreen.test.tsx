@@ -233,7 +233,7 @@ test('the menu opens the pinned messages, and one of them is jumped to', async (
   await expect.element(page.getByText('The address')).toBeInViewport();
 });
 
-test('a finger that rests on a reaction opens the menu of its message, and changes no reaction', async () => {
+test('a long press on a reaction opens the menu of its message, and changes no reaction', async () => {
   const react = vi.fn();
   await open({ history: { messages: sampleMessages(0, 5) }, actions: { react } });
   const reaction = page.getByRole('button', { name: /^👍 reaction/ });

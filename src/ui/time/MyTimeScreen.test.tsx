@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import type { MobileGateway } from '../../phone/mobileGateway';
 import { systemClock } from '../../platform/clock';
+import { middleOf, tap } from '../../platform/doubles/finger';
 import { HOURS_OFFLINE } from '../../time/hours/hoursEditorRules';
 import { createClearMarks } from '../../time/places/clearMarks';
 import { WAITING_FOR_CONNECTION } from '../../vocabulary/chat/pendingRows';
@@ -228,17 +229,11 @@ test('a button that an answer has just put under the finger ignores the first pr
   const phone = await open(myTime);
   phone.deliver(...answers);
   await expect.element(button('Report sick')).toBeVisible();
-  const isHeld = new Promise<void>((held) => {
-    const styles = new MutationObserver((changes) => {
-      const isBack = ({ target }: MutationRecord) =>
-        target.textContent === 'Back tomorrow' && (target as HTMLElement).style.pointerEvents === 'none';
-      if (changes.some(isBack)) held();
-    });
-    styles.observe(document, { subtree: true, attributeFilter: ['style'] });
-  });
   const report = { id: 's', userId: 'me', fromDay: shiftDay(today, -1) };
   phone.deliver({ type: 'sick-reports', communityId: 'c', scope: 'mine', reports: [report] });
-  await isHeld;
+  const back = () => button('Back tomorrow').query();
+  tap(middleOf(await vi.waitUntil(back, { interval: 1 })));
+  expect(phone.take('sick-recovered')).toEqual([]);
   await button('Back tomorrow').click();
   expect(phone.take('sick-recovered')).toHaveLength(1);
 });

@@ -15,7 +15,7 @@ import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { usePhone } from '../../../phone/usePhone';
 import { systemClock } from '../../../platform/clock';
 import { whenIdle } from '../../../platform/idle';
-import { onUse } from '../../../platform/presses';
+import { onUse } from '../../../platform/viewUse';
 import { useStore } from '../../../state/hooks/useStore';
 import { LateScreen } from '../../../ui/controls/LateScreen';
 import { ScreenBoundary } from '../../../ui/controls/ScreenBoundary';

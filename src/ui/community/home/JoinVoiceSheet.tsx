@@ -25,7 +25,7 @@ export function JoinVoiceSheet({ channelName, names, unnamed, busy, onJoin, onCl
     ? voiceBusyLine(channelName)
     : `${voiceTalkingLine(names, unnamed)} They’ll hear you as soon as you join.`;
   return (
-    <BottomSheet actsAtOnce accessibilityLabel={title} onClose={onClose}>
+    <BottomSheet accessibilityLabel={title} onClose={onClose}>
       <View style={styles.texts}>
         <Text role="heading" numberOfLines={2} style={styles.title}>
           {title}

@@ -111,14 +111,9 @@ test("a new message is offered to friends who aren't blocked, those online first
       .elements()
       .map((element) => element.textContent);
   await expect.poll(offered).toEqual(['BBenOnline', 'AAnnAway']);
-  // Waits until the newly opened sheet accepts presses.
-  await button('Message Ben').hover();
   sockets.last().drop();
   await clock.advance(3000);
   await expect.poll(offered).toEqual(['AAnn', 'BBen']);
-  // Ben's row has just moved to where Ann's was, so an early press is refused.
-  await button('Message Ben').click({ force: true });
-  expect(log).not.toHaveBeenCalled();
   await button('Message Ben').click();
   expect(log.mock.calls).toEqual([['dm', ben]]);
   await expect.element(button('Message Ben')).not.toBeInTheDocument();

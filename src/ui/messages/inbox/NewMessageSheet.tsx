@@ -44,7 +44,7 @@ export function NewMessageSheet({
     next();
   };
   return (
-    <BottomSheet actsAtOnce onClose={onClose} accessibilityLabel="New message">
+    <BottomSheet onClose={onClose} accessibilityLabel="New message">
       <Text role="heading" style={styles.title}>
         New message
       </Text>

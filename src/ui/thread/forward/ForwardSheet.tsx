@@ -36,7 +36,7 @@ export function ForwardSheet(props: ForwardSheetProps) {
     carries: carriesMedia,
   });
   return (
-    <KeyboardSheetOverlay actsAtOnce onClose={onClose}>
+    <KeyboardSheetOverlay onClose={onClose}>
       <SheetCard
         title="Forward message"
         close={{ spoken: 'Close', testID: 'forward-close', onPress: onClose }}

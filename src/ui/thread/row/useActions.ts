@@ -1,7 +1,7 @@
 import { openActions, useThread } from '../threadContext';
 import type { OpenMessageProps } from './messageRowRules';
 
-/** Shows what can be done with the message; absent where a long press has nothing to offer. */
+/** Opens the menu of a message. Undefined if the message has none. */
 export function useActions({ row, around, selecting }: OpenMessageProps): (() => void) | undefined {
   const thread = useThread();
   const message = row.kind === 'msg' && !selecting && around.offersActions ? row.item : null;

@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useRef } from 'react';
 import { type Text as TextView, View } from 'react-native';
 import { inheritFocus } from '../../../platform/focus';
 import { createStyles } from '../../createStyles';
+import { MovingRows } from '../../overlays/MovingRows';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
 
@@ -24,7 +25,8 @@ export function Card({ title, right, children }: CardProps) {
         </Text>
         {right}
       </View>
-      {children}
+      {/* Some cards load records of their own, which may put a button that acts at once under the finger. */}
+      <MovingRows style={styles.body}>{children}</MovingRows>
     </View>
   );
 }
@@ -36,6 +38,7 @@ const styles = createStyles({
     borderRadius: radius.md,
     backgroundColor: colors.bgElevated,
   },
+  body: { gap: space.sm },
   head: { minHeight: 32, flexDirection: 'row', alignItems: 'center', gap: space.sm },
   title: {
     flex: 1,

@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from 'vitest';
-import { coverPage } from './covered';
+import { coverPage } from './behindWindows';
 
 afterEach(() => document.body.replaceChildren());
 

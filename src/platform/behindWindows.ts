@@ -1,16 +1,16 @@
-// Screen readers of phones pay no heed to `aria-modal`: what lies behind a window has to be hidden from them.
+// Screen readers on phones ignore `aria-modal`, so everything behind an open window is hidden from them here.
 
-/** The places in the page's body where windows stand that are open. */
+/** Children of the body that contain an open window. */
 const windows = new Set<Element>();
 const hidden = new WeakSet<Element>();
 
-/** A browser doesn't hide what has the focus, nor anything around it later on. The window takes the focus soon. */
+/** Browsers refuse to hide an element that contains the focus. The window takes the focus soon. */
 function leave(place: Element): void {
   const at = document.activeElement;
   if (at instanceof HTMLElement && place.contains(at)) at.blur();
 }
 
-/** Leaves the topmost window in reach, and what speaks for all of the app. */
+/** Hides everything but the topmost window and the live regions of the app. */
 function hideCovered(): void {
   const places = [...document.body.children];
   const top = places.findLast((place) => windows.has(place));
@@ -26,19 +26,19 @@ function hideCovered(): void {
   }
 }
 
-/** What stands in the page's body and holds a view, given by its ref: the app itself, or a window. */
-export const placeInPage = (view: unknown): Element | undefined =>
+/** The child of the body that contains a view, given by its ref: the app itself or a window. */
+const placeInPage = (view: unknown): Element | undefined =>
   [...document.body.children].find((child) => child.contains(view as Node));
 
-/** Whether a view, given by its ref, is out of a screen reader's reach. */
+/** Whether a view, given by its ref, is hidden from screen readers. */
 export const isCovered = (view: unknown): boolean =>
   view instanceof HTMLElement && view.closest('[aria-hidden=true]') !== null;
 
-/** For a window that opens, by a view in it; the answer is for when it closes. */
+/** To be called when a window opens, with a view in it. Returns the function to call when the window closes. */
 export function coverPage(view: unknown): () => void {
   const place = placeInPage(view);
   if (!place) return () => {};
-  // By then the focus has mostly moved.
+  // Later, since the focus usually moves in the meantime.
   const change = () => queueMicrotask(hideCovered);
   windows.add(place);
   change();

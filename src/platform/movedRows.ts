@@ -1,0 +1,73 @@
+import { isOwnDoing, newestPress } from './newestPress';
+import { BUTTONS, buttonOf, isOfFinger, refusePresses } from './unmeantPresses';
+
+/** How long a finger takes to reach the screen. Its tap is meant for what was there when it set out. */
+const ON_ITS_WAY_MS = 300;
+
+/** Where the buttons of a list were until it changed by itself. */
+interface Standing {
+  readonly until: number;
+  readonly places: readonly (readonly [button: HTMLElement, box: DOMRect])[];
+}
+
+export interface MovedRows {
+  /** Has to be called before each change of the rows. */
+  note(): void;
+  end(): void;
+}
+
+/**
+ * Watches a list, given by its ref. A tap just after a change presses the button that was there when the finger set
+ * out, wherever that button is now, or nothing if it is gone.
+ */
+export function followRows(list: unknown): MovedRows {
+  if (!(list instanceof HTMLElement)) return { note() {}, end() {} };
+  let earlier: readonly Standing[] = [];
+  let pressed: HTMLElement | null = null;
+  /** After a press or while scrolling: the finger sets out anew, and the person sees the rows as they are now. */
+  const forget = () => {
+    earlier = [];
+  };
+
+  function isRefused(event: MouseEvent): boolean {
+    const there = buttonOf(event);
+    const setOut = newestPress().began - ON_ITS_WAY_MS;
+    const standing = isOfFinger(event) && earlier.find(({ until }) => until > setOut);
+    if (standing) {
+      const { clientX: x, clientY: y } = event;
+      // The last one is on top if buttons overlap.
+      const [meant = null] =
+        standing.places.findLast(
+          ([, { left, right, top, bottom }]) => x >= left && x < right && y >= top && y < bottom,
+        ) ?? [];
+      // After accepting a request, the next tap at the same spot is meant for the request that has moved up.
+      const isNext = meant === pressed && meant?.isConnected === false;
+      if (meant !== there && !isNext) {
+        if (event.type === 'click') meant?.click();
+        return true;
+      }
+    }
+    if (event.type === 'click') {
+      pressed = there;
+      forget();
+    }
+    return false;
+  }
+
+  const letAll = refusePresses(list, isRefused);
+  list.addEventListener('touchmove', forget, { passive: true });
+  return {
+    note() {
+      if (isOwnDoing()) return;
+      const until = performance.now();
+      const places = [...list.querySelectorAll<HTMLElement>(BUTTONS)].map(
+        (button) => [button, button.getBoundingClientRect()] as const,
+      );
+      earlier = [...earlier.filter((standing) => standing.until > until - ON_ITS_WAY_MS), { until, places }];
+    },
+    end() {
+      letAll();
+      list.removeEventListener('touchmove', forget);
+    },
+  };
+}
