@@ -82,7 +82,9 @@ export function muteKeyOf(tag: ParsedNotificationTag): string | null {
       return tag.channelId;
     case 'event':
       return tag.communityId;
-    default:
+    case 'friends':
+    case 'time':
+    case 'mytime':
       return null;
   }
 }
