@@ -40,9 +40,11 @@ export type SubsystemAlerts = Pick<
   Required<Pick<GatewaySyncOptions, 'hearsOfMissed'>> &
   Pick<CallHosts, 'onMissedCall'>;
 
-type Told = GatewaySyncOptions & SubsystemAlerts;
+/** The first two are answered in `phone.ts`; of the others the person isn't told. */
+type Untold = 'onEventRoom' | 'endUploads' | 'onFriendOnline' | 'onGroupCreated';
+type Told = Required<Omit<GatewaySyncOptions, Untold>> & SubsystemAlerts;
 
-/** The type of the result refuses an alert under a name that nobody calls. */
+/** The type of the result demands each alert that is called, and refuses one under a name that nobody calls. */
 export function createNews(parts: NewsParts): Told & Pick<Told, keyof MessageAlertCallbacks> {
   const { clock, appState, session, prefs, mutes, notices, navigation } = parts;
   const { showNotice } = notices;
