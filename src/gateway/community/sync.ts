@@ -91,7 +91,7 @@ type ServerRecord = Readonly<Record<string, unknown>>;
 
 /** Everything about the account's communities: who is in them, what they may do, and what is said there. */
 export function createCommunitySync(options: CommunitySyncOptions) {
-  const { send, sends, clock = systemClock } = options;
+  const { send, clock = systemClock } = options;
 
   /** The community of a channel: messages on a page, and some frames, don't name it. */
   const holderOf = (channelId: string): Community | undefined =>
@@ -99,17 +99,10 @@ export function createCommunitySync(options: CommunitySyncOptions) {
 
   const nameWaits = createNameWaits(clock);
   const channels = createChannels({
+    ...options,
     clock,
-    send,
-    sends,
     selfId: () => options.selfIdRef.current,
-    isLive: () => options.isLive(),
     isBlocked: (id) => options.blockedIdsRef.current.has(id),
-    hearsOfMissed: () => options.hearsOfMissed?.() ?? false,
-    isNotified: (messageId) => options.isNotified?.(messageId) ?? false,
-    onMessageGone: (messageId) => options.onMessageGone?.(messageId),
-    onUnsentGone: () => options.onUnsentGone?.(),
-    endUploads: (isGone) => options.endUploads?.(isGone) ?? false,
     onAlert(message, channelId, isMention, belated) {
       const community = communities.get(message.communityId ?? '') ?? holderOf(channelId);
       if (!community) return;
