@@ -60,9 +60,9 @@ export const gateway: SocketKind = (line, hub) => {
       if (frame.type === 'ping') return line.send({ type: 'pong' });
       if (frame.type === 'hello') return hello(frame);
       if (!client || !hub.world.sessions.has(client.session.id)) return;
-      for (const { frames = {} } of concerns) {
-        if (Object.hasOwn(frames, frame.type)) frames[frame.type]?.(client, frame, hub);
-      }
+      const handling = concerns.filter(({ frames = {} }) => Object.hasOwn(frames, frame.type));
+      for (const { frames } of handling) frames?.[frame.type]?.(client, frame, hub);
+      if (handling.length === 0) console.warn(`No concern handles frames of type ${frame.type}`);
     },
     closed: leave,
   };
