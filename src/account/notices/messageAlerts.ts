@@ -28,7 +28,7 @@ import {
 import { noticeAsksToDecide, timeNoticeLines, timeNoticeTag } from './timeNoticeTexts';
 
 /** Where alerts go and what they depend on; all of it is read when there is news. */
-export interface AlertHost {
+interface MessageAlertHost {
   now(): number;
   isForeground(): boolean;
   isMuted(muteKey: string): boolean;
@@ -96,7 +96,7 @@ const withoutPastSpan = (notice: TimeNotice, today: string): TimeNotice => {
   return toDay && toDay < today ? { ...notice, item: { ...notice.item, fromDay: '', toDay: '' } } : notice;
 };
 
-export function createMessageAlerts(host: AlertHost): MessageAlertCallbacks {
+export function createMessageAlerts(host: MessageAlertHost): MessageAlertCallbacks {
   const { showNotice } = host;
 
   const tell = ({ muteKey, notice, tag, title, body, messageId, belated }: ConversationNews) => {

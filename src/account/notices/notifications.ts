@@ -43,7 +43,7 @@ interface Alert {
 }
 
 export interface MessageNews extends Omit<Alert, 'id'> {
-  /** The notification goes when this message is deleted. Some alerts aren't about a message. */
+  /** The message that the notification shows: an edit changes the notification, a deletion removes it. */
   readonly messageId?: string | undefined;
 }
 

@@ -16,7 +16,7 @@ export interface ChatHistory {
   readonly hasMore: boolean;
   /** There are newer messages than those loaded: the thread shows the past. */
   readonly hasMoreNewer: boolean;
-  /** The message that a search hit or a notification opened the conversation at. */
+  /** The message of the search hit that opened the conversation. */
   readonly landOnId?: string | undefined;
   clearLanding(): void;
   request(): void;
@@ -117,7 +117,7 @@ export function createChat(threads: Threads, place: ChatPlace): Chat {
         return windows.at(id).isParked;
       },
       get landOnId() {
-        return threads.jumpTarget.get(id);
+        return threads.landings.get(id);
       },
       get jumpTo() {
         return windows.canJump ? jumpTo : undefined;
@@ -128,7 +128,7 @@ export function createChat(threads: Threads, place: ChatPlace): Chat {
       get returnToPresent() {
         return windows.canJump ? returnToPresent : undefined;
       },
-      clearLanding: () => threads.jumpTarget.delete(id),
+      clearLanding: () => threads.landings.delete(id),
       request: () => void windows.request(id, names),
       loadOlder: () => windows.loadOlder(id, names),
       cancelJump: () => windows.cancelJump(id),
@@ -175,7 +175,7 @@ export function createChat(threads: Threads, place: ChatPlace): Chat {
     remove: (messageId) => threads.removeMessage(id, { type: removal, ...beside, messageId }),
     react: (messageId, emoji, add) => void threads.send(about('react', messageId, { emoji, add })),
     pin: (messageId, pinned) => void threads.send(about('pin', messageId, { pinned })),
-    landOn: (messageId) => threads.jumpTarget.set(id, messageId),
+    landOn: (messageId) => threads.landings.set(id, messageId),
     markRead(upToTs) {
       counts.markRead(id);
       counts.sendRead(id, names, upToTs);

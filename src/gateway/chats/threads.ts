@@ -88,7 +88,8 @@ export class Threads {
   readonly counts: UnreadCounts;
   readonly newest: NewestMessages;
   readonly pins = new LiveMap<string, readonly ChatMessage[]>(this.signal);
-  readonly jumpTarget = new LiveMap<string, string>(this.signal);
+  /** By conversation: the message that it shows when it opens. */
+  readonly landings = new LiveMap<string, string>(this.signal);
   /** By conversation: who has typed there, and whether they still do. */
   readonly typing = new LiveMaps<string, string, boolean>(this.signal);
   /** By conversation: the time up to which each member has read. */
@@ -254,8 +255,8 @@ export class Threads {
   }
 
   private forgetAllBut(isKept: (key: string) => boolean): void {
-    const { windows, counts, newest, pins, jumpTarget, typing, reads, readTimes, belated } = this;
-    for (const map of [windows, counts, newest.known, pins, jumpTarget, typing, reads, readTimes, belated]) {
+    const { windows, counts, newest, pins, landings, typing, reads, readTimes, belated } = this;
+    for (const map of [windows, counts, newest.known, pins, landings, typing, reads, readTimes, belated]) {
       map.keep(isKept);
     }
     if (this.last && !isKept(this.last.key)) this.last = null;
