@@ -59,7 +59,7 @@ export interface GatewayAdapter {
   readonly stunServers: readonly IceServer[];
   onUpdateAvailable?(version: string): void;
   readonly outbox?: {
-    /** Reads what was saved for this user on this server, and deletes all else. `save` does nothing before. */
+    /** Reads the entries saved for this user and server, and deletes all others. `save` does nothing before that. */
     open(userId: string): Promise<readonly OutboxEntry[]>;
     save(entries: readonly OutboxEntry[]): void;
   };
