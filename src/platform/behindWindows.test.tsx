@@ -9,7 +9,7 @@ test('a window that takes the focus late still has what lies behind it hidden', 
   app.append(button);
   document.body.append(app, sheet);
   button.focus();
-  /** A browser refuses to hide these. */
+  /** Elements that were hidden while they held the focus, which browsers refuse. */
   const refused: Element[] = [];
   const note = new MutationObserver(() => {
     if (app.ariaHidden && app.contains(document.activeElement)) refused.push(app);
