@@ -31,12 +31,16 @@ const MAX_SIZES = 500;
 /** "background": nobody looks at the app, and the system may stop it at any moment. */
 export type DirectFailure = FileChannelFailure | 'background';
 
+export interface CloseOptions {
+  /** Leaves the part that was received for a later try. */
+  readonly keep: boolean;
+}
+
 /** The transfer of one item. */
 export interface DirectRun {
   /** Resolves with null when the item has arrived. Never settles when `close` comes first. */
   readonly ended: Promise<DirectFailure | null>;
-  /** `keep`: leaves the part that was received for a later try. */
-  close(options: { readonly keep: boolean }): void;
+  close(options: CloseOptions): void;
 }
 
 type Report = (fraction: number) => void;
@@ -197,7 +201,7 @@ export function createDirectHost(parts: DirectHostParts): DirectHost {
             await intake.put(session, await partial.contents(), bucketOf(session));
           } catch (error) {
             if (!(error instanceof StoreRefusal)) throw error;
-            throw new FileChannelError('hash-mismatch', false, error.message);
+            throw new FileChannelError('hash-mismatch', error.message, { resumable: false });
           }
         },
         onMeta({ name }) {

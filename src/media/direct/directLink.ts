@@ -95,10 +95,11 @@ export class DirectLink {
       case 'peer-joined':
         return this.meet(frame.peer.id);
       case 'peer-left':
-        if (frame.id === this.peerId) throw new FileChannelError('connection', true, 'peer left');
+        if (frame.id === this.peerId)
+          throw new FileChannelError('connection', 'peer left', { resumable: true });
         return;
       case 'rejected':
-        throw new FileChannelError('rejected', true, frame.reason);
+        throw new FileChannelError('rejected', frame.reason, { resumable: true });
       case 'offer':
         this.peerId = frame.from;
         return this.answer(frame.sdp);
@@ -142,7 +143,7 @@ export class DirectLink {
     peer.onIceCandidate = (candidate) => this.signaling.send({ type: 'ice', to: this.peerId, candidate });
     peer.onConnectionStateChange = () => {
       if (peer.connectionState === 'failed') {
-        this.fail(new FileChannelError('connection', true, 'ice/connection failed'));
+        this.fail(new FileChannelError('connection', 'ice/connection failed', { resumable: true }));
       }
     };
     return peer;

@@ -8,7 +8,7 @@ import { remember } from '../../vocabulary/maps';
 import type { directSends } from '../sends';
 import type { DirectOffer, DirectSyncApi } from '../types';
 import { type DirectSession, type DirectState, directFrames } from './directFrames';
-import type { DirectHost, DirectRun } from './directHost';
+import type { CloseOptions, DirectHost, DirectRun } from './directHost';
 import { createStatusQueue } from './directStatus';
 import { DirectViews } from './directViews';
 import { type SteadyProgress, steadyProgress } from './steadyProgress';
@@ -88,16 +88,16 @@ export function createDirectSync({ send, clock, host }: DirectSyncOptions) {
     if (one.session.role === 'send') showServing(one.session.mediaId);
   }
 
-  function close(one: Running, keep: boolean): void {
+  function close(one: Running, options: CloseOptions): void {
     forget(one);
-    one.run.close({ keep });
+    one.run.close(options);
   }
 
-  function closeAll(keep: boolean): void {
+  function closeAll(options: CloseOptions): void {
     life = {};
     for (const one of [...running.values()]) {
       notePause(one);
-      close(one, keep);
+      close(one, options);
     }
   }
 
@@ -197,7 +197,7 @@ export function createDirectSync({ send, clock, host }: DirectSyncOptions) {
 
   /** Nobody may receive this item any more: ends its transfers and deletes what was received of it. */
   function end(mediaId: string): void {
-    for (const one of runsOf(mediaId)) close(one, false);
+    for (const one of runsOf(mediaId)) close(one, { keep: false });
     host.discardPartial(mediaId);
   }
 
@@ -251,7 +251,7 @@ export function createDirectSync({ send, clock, host }: DirectSyncOptions) {
 
   const handlers: Handlers<typeof directFrames> = {
     'auth-ok'() {
-      closeAll(true);
+      closeAll({ keep: true });
       authedAt = clock.monotonic();
       views.keep((mediaId) => watches.has(mediaId));
       for (const [mediaId, { progress }] of views) {
@@ -283,7 +283,7 @@ export function createDirectSync({ send, clock, host }: DirectSyncOptions) {
         return;
       }
       if (reason === 'left') notePause(one);
-      close(one, true);
+      close(one, { keep: true });
       if (one.session.role === 'receive') views.markFailed(mediaId, host.keptFraction(mediaId), ending);
     },
     'media-direct-state': takeState,
@@ -297,13 +297,13 @@ export function createDirectSync({ send, clock, host }: DirectSyncOptions) {
     frames: directFrames,
     handlers,
     reset() {
-      closeAll(false);
+      closeAll({ keep: false });
       status.clear();
       deleted.clear();
       endedRooms.clear();
       unkeepable.clear();
       views.keep(() => false);
     },
-    dispose: () => closeAll(true),
+    dispose: () => closeAll({ keep: true }),
   });
 }

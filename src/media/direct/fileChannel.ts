@@ -101,18 +101,20 @@ export class FileChannel {
       );
     };
     channel.onMessage = (message) => void this.inbox.run(() => this.take(message));
-    channel.onClose = () => this.fail(new FileChannelError('connection', true, 'channel closed'));
-    channel.onError = () => this.fail(new FileChannelError('connection', true, 'channel error'));
+    channel.onClose = () =>
+      this.fail(new FileChannelError('connection', 'channel closed', { resumable: true }));
+    channel.onError = () =>
+      this.fail(new FileChannelError('connection', 'channel error', { resumable: true }));
   }
 
   private take(message: string | Uint8Array<ArrayBuffer>): void | Promise<void> {
     if (this.isOver) return;
     if (typeof message !== 'string') return this.end.takeBytes(message);
     const frame = decodeControlFrame(message);
-    if (!frame) throw new FileChannelError('protocol', false, 'malformed control frame');
+    if (!frame) throw new FileChannelError('protocol', 'malformed control frame', { resumable: false });
     if (frame.t !== 'abort') return this.end.take(frame);
     const reason = frame.reason === undefined ? '' : `: ${abortReasonLabel(frame.reason)}`;
-    throw new FileChannelError('aborted', true, `peer aborted${reason}`);
+    throw new FileChannelError('aborted', `peer aborted${reason}`, { resumable: true });
   }
 
   private watchForStalls(): void {
@@ -130,7 +132,9 @@ export class FileChannel {
         movedAt = now;
       } else if (now - movedAt >= STALL_TIMEOUT_MS) {
         const seconds = Math.round((now - movedAt) / 1000);
-        this.fail(new FileChannelError('connection', true, `stalled: no data for ${seconds}s`));
+        this.fail(
+          new FileChannelError('connection', `stalled: no data for ${seconds}s`, { resumable: true }),
+        );
       }
     });
   }
@@ -150,7 +154,7 @@ export class FileChannel {
     const error =
       reason instanceof FileChannelError
         ? reason
-        : new FileChannelError('protocol', true, `frame handler threw: ${reason}`);
+        : new FileChannelError('protocol', `frame handler threw: ${reason}`, { resumable: true });
     const { role, size, onError } = this.options;
     const kind = error.resumable ? `${error.kind}, resumable` : error.kind;
     log.warn(`[file] ${role} failed (${kind}): ${error.message} at ${this.end.moved}/${size}`);

@@ -2,19 +2,28 @@ import type { AbortReason } from './fileFrames';
 
 export type FileChannelFailure = 'connection' | 'protocol' | 'hash-mismatch' | 'aborted' | 'rejected';
 
+interface FailureDetails {
+  /** Whether the bytes received may be kept, so that a later channel can resume. */
+  readonly resumable: boolean;
+  /** The reason in the `abort` frame to the other device; the kind of the failure unless given. */
+  readonly reason?: AbortReason | undefined;
+}
+
 /** Why a file didn't get through. */
 export class FileChannelError extends Error {
   override name = 'FileChannelError';
 
+  readonly resumable: boolean;
+  readonly reason: AbortReason;
+
   constructor(
     readonly kind: FileChannelFailure,
-    /** Whether the bytes received may be kept, so that a later channel can resume. */
-    readonly resumable: boolean,
     message: string,
-    /** The reason in the `abort` frame to the other device. */
-    readonly reason: AbortReason = kind,
+    { resumable, reason = kind }: FailureDetails,
   ) {
     super(message);
+    this.resumable = resumable;
+    this.reason = reason;
   }
 }
 
@@ -33,6 +42,6 @@ export async function breaking<T>(
     return await work();
   } catch (error) {
     if (error instanceof FileChannelError) throw error;
-    throw new FileChannelError('connection', true, `${what}: ${textOf(error)}`, reason);
+    throw new FileChannelError('connection', `${what}: ${textOf(error)}`, { resumable: true, reason });
   }
 }

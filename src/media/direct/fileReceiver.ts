@@ -40,13 +40,15 @@ export class FileReceiver implements FileEnd {
       case 'eof':
         return this.finish();
       default:
-        throw new FileChannelError('protocol', false, `unexpected frame ${frame.t} on receiver`);
+        throw new FileChannelError('protocol', `unexpected frame ${frame.t} on receiver`, {
+          resumable: false,
+        });
     }
   }
 
   async takeBytes(bytes: Bytes): Promise<void> {
     if (this.moved + bytes.length > this.options.size) {
-      throw new FileChannelError('protocol', false, 'over-run past declared size');
+      throw new FileChannelError('protocol', 'over-run past declared size', { resumable: false });
     }
     await breaking('write failed', () => this.options.writeChunk(bytes));
     this.moved += bytes.length;
@@ -60,12 +62,12 @@ export class FileReceiver implements FileEnd {
   private async prepare(meta: FileMeta): Promise<void> {
     const { transferId, size, sha256, getResumeOffset, onMeta } = this.options;
     if (meta.transferId !== transferId) {
-      throw new FileChannelError('protocol', false, 'meta transferId mismatch');
+      throw new FileChannelError('protocol', 'meta transferId mismatch', { resumable: false });
     }
     // The sender repeats `meta` until the first answer arrives.
     if (this.isStreaming) return;
     if (meta.size !== size || meta.sha256 !== sha256) {
-      throw new FileChannelError('protocol', false, 'meta does not match this transfer');
+      throw new FileChannelError('protocol', 'meta does not match this transfer', { resumable: false });
     }
     onMeta?.(meta);
     this.moved = await breaking('open failed', getResumeOffset);
@@ -77,7 +79,8 @@ export class FileReceiver implements FileEnd {
   private async finish(): Promise<void> {
     const hash = await breaking('hash failed', this.options.hashReceived);
     if (this.isStopped) return;
-    if (hash !== this.options.sha256) throw new FileChannelError('hash-mismatch', false, 'sha256 mismatch');
+    if (hash !== this.options.sha256)
+      throw new FileChannelError('hash-mismatch', 'sha256 mismatch', { resumable: false });
     await breaking('finalize failed', this.options.finalize, 'finalize-failed');
     if (this.isStopped) return;
     this.line.say({ t: 'done' });

@@ -78,7 +78,7 @@ export class FileSender implements FileEnd {
         this.line.succeed();
         return;
       default:
-        throw new FileChannelError('protocol', false, `unexpected frame ${frame.t} on sender`);
+        throw new FileChannelError('protocol', `unexpected frame ${frame.t} on sender`, { resumable: false });
     }
   }
 
@@ -98,10 +98,12 @@ export class FileSender implements FileEnd {
       const bytes = await readChunk(this.offset, Math.min(chunkSize, size - this.offset));
       if (this.isStopped) return;
       if (this.channel?.readyState !== 'open') {
-        throw new FileChannelError('connection', true, 'channel not open during pump');
+        throw new FileChannelError('connection', 'channel not open during pump', { resumable: true });
       }
       if (bytes.length === 0) {
-        throw new FileChannelError('connection', true, 'source read returned 0 bytes before EOF');
+        throw new FileChannelError('connection', 'source read returned 0 bytes before EOF', {
+          resumable: true,
+        });
       }
       this.channel.send(bytes);
       this.offset += bytes.length;

@@ -186,7 +186,11 @@ export function createFileTransfers(hosts: FileTransferHosts) {
       transferId,
       'receive',
       async (signal) => {
-        board.change(transferId, { phase: 'downloading', progress: 0, error: undefined }, true);
+        board.change(
+          transferId,
+          { phase: 'downloading', progress: 0, error: undefined },
+          { allowRevive: true },
+        );
         const intake = store.intake();
         const source = await sourceOf(transferId);
         signal.throwIfAborted();
@@ -281,7 +285,8 @@ export function createFileTransfers(hosts: FileTransferHosts) {
       begun.note(transferId);
       askGrant(transferId, own);
     },
-    'file-session': ({ transferId }) => board.change(transferId, { phase: 'connecting' }, true),
+    'file-session': ({ transferId }) =>
+      board.change(transferId, { phase: 'connecting' }, { allowRevive: true }),
     'file-closed'({ transferId, reason }) {
       // This phone cancelled the transfer after a failure, which the person must still see.
       if (reason === 'cancelled' && board.viewOf(transferId)?.phase === 'failed') return;
@@ -298,7 +303,7 @@ export function createFileTransfers(hosts: FileTransferHosts) {
       const own = board.ownOf(transferId);
       // A repeated request brings a second grant.
       if (own?.sealed) return;
-      board.change(transferId, { phase: 'uploading' }, true);
+      board.change(transferId, { phase: 'uploading' }, { allowRevive: true });
       if (own) void upload(transferId, own, { url, headers });
     },
     'file-relay-in'(frame) {

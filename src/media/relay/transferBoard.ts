@@ -54,8 +54,8 @@ export class TransferBoard<Own extends object> {
     this.showRunning();
   }
 
-  change(transferId: string, fields: TransferPatch, allowRevive = false): void {
-    this.setViews(patchTransfer(this.get().views, transferId, fields, { allowRevive }));
+  change(transferId: string, fields: TransferPatch, options?: { readonly allowRevive: boolean }): void {
+    this.setViews(patchTransfer(this.get().views, transferId, fields, options));
   }
 
   begin(
