@@ -127,7 +127,7 @@ test('a message is sealed again when its friend’s devices change meanwhile', a
   const sign = ada.vault.signMessage;
   vi.spyOn(ada.vault, 'signMessage').mockImplementationOnce(async (...message) => {
     await people.letIn(ben);
-    await people.outcome(ada.identity.contacts.fetch(ben.id, true));
+    await people.outcome(ada.identity.contacts.fetch(ben.id, { anew: true }));
     return sign(...message);
   });
   await people.outcome(ada.chats.sending.send(ben.id, 'two'));
@@ -826,7 +826,9 @@ test('a friend with a long chain of rosters is trusted, however often it is requ
     await people.outcome(ben.identity.recovery.show());
     expect(await people.outcome(ben.identity.recovery.save())).toBe('saved');
   }
-  const asked = Array.from({ length: 20 }, (_, at) => ada.identity.contacts.fetch(ben.id, at % 2 === 0));
+  const asked = Array.from({ length: 20 }, (_, at) =>
+    ada.identity.contacts.fetch(ben.id, { anew: at % 2 === 0 }),
+  );
   expect(new Set(await people.outcome(Promise.all(asked)))).toEqual(new Set([true]));
   const { state, pin } = ada.identity.state.contacts.get(ben.id)!;
   expect([state, pin!.epoch > 16]).toEqual(['ok', true]);

@@ -195,7 +195,7 @@ export class Backfill {
       // The friend's newest roster may list the device that sent the message.
       if (asked.has(peerId)) return this.laterOrNever(id);
       asked.add(peerId);
-      await this.core.fetchChain(peerId, true);
+      await this.core.fetchChain(peerId, { anew: true });
       return this.itemOf(account, row, target, asked);
     }
     try {

@@ -158,7 +158,10 @@ export class Editing {
     const { core } = this;
     const isWaiting = () => this.sealed.get(messageId) === sent && this.pending.get(messageId) === sent.edit;
     if (!isWaiting() || !sent.written || !core.account) return;
-    await Promise.all([core.fetchChain(sent.edit.peerId, true), core.fetchChain(core.account.userId)]);
+    await Promise.all([
+      core.fetchChain(sent.edit.peerId, { anew: true }),
+      core.fetchChain(core.account.userId),
+    ]);
     if (!isWaiting()) return;
     sent.at = Number.NEGATIVE_INFINITY;
     sent.written = false;

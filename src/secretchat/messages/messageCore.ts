@@ -157,10 +157,10 @@ export class MessageCore {
    * Fetches the newest rosters of a person; true when they are known. Gives up after a timeout, as the person may be
    * waiting for it.
    */
-  fetchChain(userId: string, anew?: boolean): Promise<boolean> {
+  fetchChain(userId: string, options?: { readonly anew: boolean }): Promise<boolean> {
     const isOwn = userId === this.account?.userId;
     if (!isOwn) this.askedAt.set(userId, this.now());
-    const fetched = isOwn ? this.identity.own.sync() : this.identity.contacts.fetch(userId, anew);
+    const fetched = isOwn ? this.identity.own.sync() : this.identity.contacts.fetch(userId, options);
     return new Promise((resolve) => {
       const stop = this.sync.clock.setTimer(CHAIN_WAIT_MS, () => resolve(false));
       void fetched.then((known) => {

@@ -140,7 +140,7 @@ export function readEnvelope(value: unknown): DeliveredEnvelope | null {
   };
 }
 
-export const closedRow = (state: ClosedRowView['state'], red = false): ClosedRowView => ({
+export const closedRow = (state: ClosedRowView['state'], { red } = { red: false }): ClosedRowView => ({
   state,
   red,
   warnings: [],

@@ -235,12 +235,12 @@ export class Opening {
     // Until this device is let in, nothing can come that would tell more.
     const reason = result.reason === 'stale' && !own ? 'no-key' : result.reason;
     const named = header && { uuid: header.uuid, editSeq: header.editSeq, kind: header.kind };
-    this.show(id, peerId, envelope, { ...closedRow(reason, isRedFailure(reason)), ...named });
+    this.show(id, peerId, envelope, { ...closedRow(reason, { red: isRedFailure(reason) }), ...named });
     const isUnknown = reason === 'stale' || reason === 'unknown-device';
     if (isUnknown && core.isClaimed && !fetched && !books.asked.has(key)) {
       books.asked.add(key);
       const whose = header?.from.userId === userId ? userId : peerId;
-      void core.fetchChain(whose, true).then((known) => {
+      void core.fetchChain(whose, { anew: true }).then((known) => {
         if (known) books.fetched.add(key);
         else core.sync.clock.setTimer(ASK_AGAIN_MS, () => this.askAgain(account, peerId, id, key));
         this.open(peerId, [id], known);
@@ -274,7 +274,7 @@ export class Opening {
       isTaken ||
       (books.messageOf.get(id) ?? identity) !== identity;
     if (isElsewhere) {
-      this.show(id, peerId, envelope, closedRow('wrong-thread', true));
+      this.show(id, peerId, envelope, closedRow('wrong-thread', { red: true }));
       return;
     }
     // The server has shown this message in another row before, at a time further from the signed one.
@@ -321,7 +321,8 @@ export class Opening {
 
   private shut(id: string): void {
     const { peerId, row } = this.core.find(id) ?? {};
-    if (peerId && row?.envelope) this.show(id, peerId, row.envelope, closedRow('wrong-thread', true));
+    if (peerId && row?.envelope)
+      this.show(id, peerId, row.envelope, closedRow('wrong-thread', { red: true }));
   }
 
   /** Whether the row arrived live and has not been announced yet; true only once. */
@@ -405,7 +406,7 @@ export class Opening {
   /** The row for a message from the server. If it is the very same message as before, its opened text is kept. */
   rowFor(message: Omit<SecretDmRow, 'secretRow'>): SecretDmRow {
     const { envelope, id } = message;
-    if (!envelope) return { ...message, body: '', secretRow: closedRow('bad-header', true) };
+    if (!envelope) return { ...message, body: '', secretRow: closedRow('bad-header', { red: true }) };
     const held = this.core.find(id)?.row;
     const isSame =
       held?.envelope &&

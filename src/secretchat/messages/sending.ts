@@ -246,7 +246,7 @@ export class Sending {
   /** Fetches the newest rosters when the server knows newer ones than those that a message was sealed for. */
   private learnLists(peerId: string): void {
     const { core } = this;
-    void core.fetchChain(peerId, true);
+    void core.fetchChain(peerId, { anew: true });
     void core.identity.own.sync();
     this.flushLater();
   }

@@ -28,7 +28,7 @@ export class Contacts {
    * True when the friend's rosters were walked to their end and can be trusted. `anew`: a walk that is running may have
    * begun too early for news that the caller has, so another one follows.
    */
-  fetch(contactId: string, anew = false): Promise<boolean> {
+  fetch(contactId: string, { anew } = { anew: false }): Promise<boolean> {
     const { login, state } = this.core;
     if (!login || !state.enabled) return Promise.resolve(false);
     const running = this.fetching.get(contactId);

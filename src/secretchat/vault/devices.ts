@@ -63,11 +63,11 @@ const publishWithout = (
   core: VaultCore,
   record: IdentityHolder,
   sdIds: readonly string[],
-  keepHk?: boolean,
+  options?: { readonly keepHk: boolean },
 ): Promise<RosterPublication | null> => {
   const devices = record.ownPin.devices.filter((device) => !sdIds.includes(device.sdId));
   return record.ownPin.v2
-    ? publishV2(core, record, { devices, rotate: true, keepHk })
+    ? publishV2(core, record, { devices, rotate: true, ...options })
     : publishV1(core, record, devices);
 };
 
@@ -113,7 +113,7 @@ export async function removeSelf(
   const lastDevice = record.ownPin.devices.length === 1;
   if (!(await core.asks({ kind: 'leave', lastDevice }))) return null;
   core.leaveOk = { userId, at: core.now() };
-  return (await publishWithout(core, record, [sdIdOf(record)], false)) ?? 'local';
+  return (await publishWithout(core, record, [sdIdOf(record)], { keepHk: false })) ?? 'local';
 }
 
 // Changes that never landed.
