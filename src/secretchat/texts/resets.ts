@@ -8,7 +8,7 @@ export const SECRET_RESET_UNCHECKED =
 /** Rounds to the nearest day: right after the request, the announced three days must not read as two. */
 export function secretResetWhen(landsAt: number, now = Date.now()): string {
   const isDaysAway = landsAt - now >= 2 * DAY_MS;
-  return relativeRemaining('Takes effect', landsAt + (isDaysAway ? DAY_MS / 2 : 0), now, true);
+  return relativeRemaining('Takes effect', landsAt + (isDaysAway ? DAY_MS / 2 : 0), now, 'long');
 }
 
 export const secretPendingResetBanner = (landsAt: number, now = Date.now()) => ({

@@ -35,8 +35,7 @@ export type RestoreSurroundings = {
   readonly composerLayer: number;
 };
 
-const shouldRememberField = (focused: boolean, libraryHeight: number): boolean =>
-  focused && libraryHeight < 0 && counts(libraryHeight);
+const isKeyboardOpen = (libraryHeight: number): boolean => libraryHeight < 0 && counts(libraryHeight);
 
 export const canRestoreEarly = (libraryHeight: number, locked: boolean): boolean =>
   !locked && !counts(libraryHeight);
@@ -72,7 +71,7 @@ export class KeyboardRestore {
       const input = field.ref.current;
       if (!input || host.focusedInput() !== input || (isActive() && !isLocked())) return;
       this.departed = input;
-      if (!shouldRememberField(true, host.height())) return;
+      if (!isKeyboardOpen(host.height())) return;
       this.pendingKey = field.key.current;
       log.info(`[kbrestore] unmount: remember (keyboard ${dp(host.height())})`);
     };
@@ -84,7 +83,7 @@ export class KeyboardRestore {
     const input = host.focusedInput();
     const field = input && this.find((candidate) => candidate.ref.current === input);
     if (!field) return;
-    const remember = shouldRememberField(true, libraryHeight);
+    const remember = isKeyboardOpen(libraryHeight);
     log.info(`[kbrestore] background: ${remember ? 'remember' : 'forget'} (keyboard ${dp(libraryHeight)})`);
     if (remember) this.pendingKey = field.key.current;
     else host.blur(input);

@@ -79,8 +79,8 @@ test('relative times', () => {
   expect(until('2024-05-12T00:45')).toBe('Starts in 2d');
   expect(until('2024-05-17T00:45')).toBe(`Starts on ${shortDate(at('2024-05-17T00:45'))}`);
 
-  const left = (ms: number, long?: boolean) => relativeRemaining('Ends', now + ms, now, long);
-  expect([left(MIN, true), left(48 * HOUR - MIN, true), left(48 * HOUR, true)]).toEqual([
+  const left = (ms: number, units?: 'long') => relativeRemaining('Ends', now + ms, now, units);
+  expect([left(MIN, 'long'), left(48 * HOUR - MIN, 'long'), left(48 * HOUR, 'long')]).toEqual([
     'Ends in 1 minute',
     'Ends in 47 hours',
     'Ends in 2 days',

@@ -124,7 +124,12 @@ export function relativeUntil(prefix: string, ts: number, now: number): string {
 }
 
 /** Hours up to 47, days from 48 hours on. */
-export function relativeRemaining(prefix: string, ts: number, now: number, long = false): string {
+export function relativeRemaining(
+  prefix: string,
+  ts: number,
+  now: number,
+  units: 'short' | 'long' = 'short',
+): string {
   const minutes = Math.floor((ts - now) / 60_000);
   if (minutes < 1) return `${prefix} now`;
   const [n, unit] =
@@ -133,7 +138,7 @@ export function relativeRemaining(prefix: string, ts: number, now: number, long 
       : minutes < 2880
         ? [Math.floor(minutes / 60), 'hour']
         : [Math.floor(minutes / 1440), 'day'];
-  return `${prefix} in ${long ? plural(n, unit) : `${n}${unit.charAt(0)}`}`;
+  return `${prefix} in ${units === 'long' ? plural(n, unit) : `${n}${unit.charAt(0)}`}`;
 }
 
 /** "17:30 – 19:00", with the dates where they differ. */

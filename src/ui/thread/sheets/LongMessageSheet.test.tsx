@@ -36,7 +36,7 @@ test('the whole text is loaded, again after a failure, and can be read and copie
   await expect.poll(() => onCopied).toHaveBeenLastCalledWith('Copied');
   expect(setText.mock.calls[0]?.[0]).toMatch(/^Start\n\nA line of text\..*\[spoiler\]$/s);
   await copy.click();
-  await expect.poll(() => onCopied).toHaveBeenLastCalledWith("Couldn't copy", true);
+  await expect.poll(() => onCopied).toHaveBeenLastCalledWith("Couldn't copy", { important: true });
   await page.getByTestId('long-reader-close').click();
   expect(onClose).toHaveBeenCalledOnce();
 });

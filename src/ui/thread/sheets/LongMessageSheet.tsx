@@ -17,6 +17,7 @@ import {
   longChunks,
 } from '../body/longMessage';
 import { MessageMarkdown } from '../body/MessageMarkdown';
+import type { CopyNoticeOptions } from './messageCopy';
 
 export interface LongReaderTarget {
   readonly id: string;
@@ -64,7 +65,7 @@ interface LongMessageSheetProps {
   fetchFull: FetchFullText;
   selfId: string;
   onClose: () => void;
-  onCopied: (notice: string, failed?: boolean) => void;
+  onCopied: (notice: string, options?: CopyNoticeOptions) => void;
 }
 
 /** Shows a long message whole, over the full screen. */
@@ -76,7 +77,7 @@ export function LongMessageSheet({ target, fetchFull, selfId, onClose, onCopied 
   const copy = (whole: string) =>
     clipboard.setText(bodyCopyText(whole, { mentions }).plain).then(
       () => onCopied('Copied'),
-      () => onCopied("Couldn't copy", true),
+      () => onCopied("Couldn't copy", { important: true }),
     );
   return (
     <ScreenWindow onClose={onClose} label={authorName} testID="long-reader">

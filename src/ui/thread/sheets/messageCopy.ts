@@ -13,18 +13,23 @@ import { authorOf, UNKNOWN_SENDER } from '../threadAuthors';
 /** From this API level on, Android itself shows what was copied. */
 const SHOWS_COPIES_API = 33;
 
-export function copyNotice(text: string, important = false): void {
+export interface CopyNoticeOptions {
+  /** Also shown where the system itself shows what was copied. */
+  readonly important: boolean;
+}
+
+export function copyNotice(text: string, { important }: CopyNoticeOptions = { important: false }): void {
   if (important || device.androidApiLevel() < SHOWS_COPIES_API) toast(text);
 }
 
-async function copy(text: string, done: string, important = false): Promise<void> {
+async function copy(text: string, done: string, options?: CopyNoticeOptions): Promise<void> {
   try {
     await clipboard.setText(text);
   } catch {
-    copyNotice("Couldn't copy", true);
+    copyNotice("Couldn't copy", { important: true });
     return;
   }
-  copyNotice(done, important);
+  copyNotice(done, options);
 }
 
 type LongTextSource = Pick<Conversation, 'longText' | 'ref'>;
@@ -51,7 +56,7 @@ export async function copyMessage(message: ThreadMessage, source: LongTextSource
   const text = await wholeText(message, source);
   if (text !== null) return copy(bodyCopyText(text, { mentions }).plain, 'Copied');
   const { plain } = truncatedCopyText(body, { mentions });
-  return copy(plain, 'Copied the preview only — the rest couldn’t be loaded', true);
+  return copy(plain, 'Copied the preview only — the rest couldn’t be loaded', { important: true });
 }
 
 function copiedAuthor(message: ThreadMessage, { selfUserId, ref, people }: Conversation): string {
