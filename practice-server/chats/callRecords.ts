@@ -102,7 +102,7 @@ export function noteMissed({ callerId, reports }: CallRecord, now: number): void
 }
 
 /** Each side reports how the call went every time it leaves. */
-export function log(from: Client, frame: Frame, hub: Hub): void {
+export function takeReport(from: Client, frame: Frame, hub: Hub): void {
   const me = from.account.id;
   const call = callsIn(hub.world).get(text(frame, 'roomId'));
   const outcome = OUTCOMES.find((o) => o === frame.outcome);

@@ -14,8 +14,8 @@ import {
   concludeReported,
   directCallKey,
   isCallBetween,
-  log,
   noteMissed,
+  takeReport,
 } from './callRecords';
 import { friendOf } from './chatRecords';
 
@@ -148,7 +148,7 @@ export const calls: Concern = {
       hub.push([call.callerId], declined(call));
       hub.pushOthers(from, taken(call));
     },
-    'call-log': log,
+    'call-log': takeReport,
     'dm-call-join'(from, frame, hub) {
       const me = from.account.id;
       const friend = friendOf(from.account, text(frame, 'withUserId'), hub.world)?.id;
