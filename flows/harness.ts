@@ -9,26 +9,30 @@ export { expect };
 
 const pagesDir = inject('pagesDir');
 
-/** Waits until the phone's secure store holds this key, or no longer does, so that a reload finds it so. */
-export async function stored(page: Page, key: string, held = true): Promise<void> {
-  const isHeld = () =>
-    page.evaluate(
-      (key) =>
-        new Promise<boolean>((done, fail) => {
-          const opening = indexedDB.open('rozerivu-secure');
-          opening.onerror = () => fail(opening.error);
-          opening.onsuccess = () => {
-            const count = opening.result.transaction('values').objectStore('values').count(key);
-            count.onsuccess = () => {
-              opening.result.close();
-              done(count.result > 0);
-            };
+const isStored = (page: Page, key: string): Promise<boolean> =>
+  page.evaluate(
+    (key) =>
+      new Promise<boolean>((done, fail) => {
+        const opening = indexedDB.open('rozerivu-secure');
+        opening.onerror = () => fail(opening.error);
+        opening.onsuccess = () => {
+          const count = opening.result.transaction('values').objectStore('values').count(key);
+          count.onsuccess = () => {
+            opening.result.close();
+            done(count.result > 0);
           };
-        }),
-      key,
-    );
-  await expect.poll(isHeld).toBe(held);
-}
+        };
+      }),
+    key,
+  );
+
+/** Waits until the phone's secure store holds this key, so that a reload finds it. */
+export const stored = (page: Page, key: string): Promise<void> =>
+  expect.poll(() => isStored(page, key)).toBe(true);
+
+/** Waits until the phone's secure store no longer holds this key. */
+export const removed = (page: Page, key: string): Promise<void> =>
+  expect.poll(() => isStored(page, key)).toBe(false);
 
 /**
  * Waits until the phone has cached all files of the app, so that it opens offline. `version` is a part of a script's

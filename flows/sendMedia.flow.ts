@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { attach, choose } from './attaching';
-import { expect, shown, stored, test } from './harness';
+import { expect, removed, shown, stored, test } from './harness';
 import { picture, recordVideo, textFile, video } from './sender';
 import { back, button, field, open, pictures, say, tab } from './steps';
 
@@ -104,7 +104,7 @@ test('an upload can be cancelled, and after a reload its message waits in the co
   await attach(ada, 'Photos & videos', [picture('Lake', 900, 600)]);
   await say(ada, 'Not yet');
   await ada.getByText(/^Uploading \d+%$/).waitFor();
-  await stored(ada, 'rozerivu.drafts.v1', false);
+  await removed(ada, 'rozerivu.drafts.v1');
   await button(ada, 'Cancel this upload').click();
   await button(ada, 'Remove Lake.webp').waitFor();
   expect(await field(ada).inputValue()).toBe('Not yet');
@@ -113,7 +113,7 @@ test('an upload can be cancelled, and after a reload its message waits in the co
   await say(ada, 'Now');
   await ada.getByText(/^Uploading \d+%$/).waitFor();
   await stored(ada, 'rozerivu.unfinishedSends.v1');
-  await stored(ada, 'rozerivu.drafts.v1', false);
+  await removed(ada, 'rozerivu.drafts.v1');
   await ada.reload();
   mischief.slowDown(PUT, 0);
   // The unsent message is a draft now, which a further reload doesn't lose.

@@ -3,7 +3,7 @@ import { addAccount } from '../practice-server/people/accounts';
 import { startPracticeServer } from '../practice-server/server';
 import { buildLinkQrPayload } from '../src/e2e/devices/linkQr';
 import { holdUpCode } from './camera';
-import { expect, type Flow, shown, signIn, stored, test } from './harness';
+import { expect, type Flow, removed, shown, signIn, stored, test } from './harness';
 import { answer, button } from './steps';
 
 const tab = (page: Page, name: string) => page.getByRole('tab', { name, exact: true });
@@ -55,7 +55,7 @@ test('a new person signs up, verifies, is asked for permissions once and stays s
 
   // Another account on the same phone finds nothing of the first one.
   await signOut(page);
-  await stored(page, 'rozerivu.sessionToken', false);
+  await removed(page, 'rozerivu.sessionToken');
   await page.reload();
   await signIn(page, 'ben@example.org');
   await tab(page, 'You').click();
