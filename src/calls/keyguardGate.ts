@@ -11,14 +11,20 @@ const RETURN_SETTLE_MS = 600;
 /** Times in ms at which the lock state is read again: the phone may report late that it was unlocked. */
 const FOREGROUND_RECHECK_MS: readonly number[] = [250, 500, 750, 1000, 1500, 2000, 3000, 5000];
 
+interface PhoneState {
+  readonly locked: boolean;
+  /** A call rings or runs. */
+  readonly busy: boolean;
+  readonly active: boolean;
+}
+
 /** "keep" leaves the app above the lock screen until `returnToLockScreen` runs. */
-function lockScreenFloat(locked: boolean, busy: boolean): 'float' | 'keep' | 'sink' {
+function lockScreenFloat({ locked, busy }: Omit<PhoneState, 'active'>): 'float' | 'keep' | 'sink' {
   if (busy) return 'float';
   return locked ? 'keep' : 'sink';
 }
 
-const shouldReturnToLockScreen = (locked: boolean, busy: boolean, active: boolean): boolean =>
-  locked && !busy && active;
+const shouldReturnToLockScreen = ({ locked, busy, active }: PhoneState): boolean => locked && !busy && active;
 
 export interface KeyguardRecheckOptions {
   readLocked(): boolean;
@@ -86,10 +92,10 @@ export function createKeyguardGate({ keyguard, appState, clock, isRinging }: Key
 
   const returnToLockScreen = () => {
     locked.set(keyguard.isKeyguardLocked());
-    const now = [locked.get(), busy || isRinging(), isActive()] as const;
-    const applies = shouldReturnToLockScreen(...now);
+    const now = { locked: locked.get(), busy: busy || isRinging(), active: isActive() };
+    const applies = shouldReturnToLockScreen(now);
     log.info(
-      `[lifecycle] keyguard hand-back ${applies ? 'applied' : 'skipped'}: locked=${now[0]} busy=${now[1]} active=${now[2]}`,
+      `[lifecycle] keyguard hand-back ${applies ? 'applied' : 'skipped'}: locked=${now.locked} busy=${now.busy} active=${now.active}`,
     );
     if (!applies) return;
     if (keyguard.canSetShowOverLockScreen()) keyguard.setShowOverLockScreen(false);
@@ -97,10 +103,10 @@ export function createKeyguardGate({ keyguard, appState, clock, isRinging }: Key
   };
 
   const decide = () => {
-    const float = lockScreenFloat(locked.get(), busy);
+    const float = lockScreenFloat({ locked: locked.get(), busy });
     if (float !== 'keep') keyguard.setShowOverLockScreen(float === 'float');
     cancelReturn();
-    cancelReturn = shouldReturnToLockScreen(locked.get(), busy, isActive())
+    cancelReturn = shouldReturnToLockScreen({ locked: locked.get(), busy, active: isActive() })
       ? clock.setTimer(RETURN_SETTLE_MS, returnToLockScreen)
       : () => {};
   };
