@@ -217,6 +217,30 @@ test('a recovery key brings everything back on an empty phone', async () => {
   await people.until('it goes on', () => empty.news.includes('welcome back'));
 });
 
+test('a restored phone reads what was written before a friend lost a phone, without a warning', async () => {
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  const stolen = await people.letIn(ben);
+  void ada.chats.sending.send(ben.id, 'keep this');
+  await people.until('it is there', () => ben.reads(ada.id).length === 1);
+  void ben.chats.sending.send(ada.id, 'I will');
+  await people.until('both wrote', () => ada.reads(ben.id).length === 2);
+  const { sdId } = certifiedView(stolen.identity.state.vault)!;
+  expect(await people.outcome(ben.identity.ownDevices.lostOrStolen([sdId]))).toBe('ok');
+  void ada.chats.sending.send(ben.id, 'got it back?');
+  await allRead(['keep this', 'I will', 'got it back?'], [ben, ada.id]);
+  const key = await people.outcome(ada.identity.recovery.show());
+  expect(await people.outcome(ada.identity.recovery.save())).toBe('saved');
+  ada.end();
+
+  const empty = people.phone(ada.account);
+  await people.until('it is signed in', () => empty.identity.state.ownSettled);
+  expect(await people.outcome(empty.identity.restore({ code: key!.code }))).toMatchObject({ kind: 'ok' });
+  empty.chats.threads.open(ben.id);
+  await allRead(['keep this', 'I will', 'got it back?'], [empty, ben.id]);
+  const rows = empty.chats.state.byPeer.get(ben.id)!.messages;
+  expect(rows.flatMap(({ secretRow }) => secretRow.warnings)).not.toContain('audience');
+});
+
 test('a restore takes only those devices for lost that nobody has used since the key was saved', async () => {
   const ada = await people.settled('Ada');
   const old = await people.letIn(ada);

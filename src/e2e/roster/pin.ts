@@ -142,6 +142,19 @@ export function addHeld(
 }
 
 /**
+ * Adds the last rosters of identities that led to the pinned one, oldest first. All of these identities are remembered,
+ * also those whose rosters don't fit: messages were addressed to each of them.
+ */
+export const withEarlier = (pin: RosterPin, rosters: readonly HeldRoster[]): RosterPin =>
+  rosters.length === 0
+    ? pin
+    : {
+        ...pin,
+        heldAiks: rememberRosters(pin.heldAiks, rosters),
+        heldRosters: addHeld(pin.heldRosters, rosters),
+      };
+
+/**
  * The record that a pin keeps of its identity once the account has left it; `kept` names the devices that the next
  * identity took over.
  */

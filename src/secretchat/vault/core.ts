@@ -6,6 +6,7 @@ import { parseStoredPin } from '../../e2e/roster/pin';
 import type { RosterDevice, RosterPin } from '../../e2e/roster/rosterTypes';
 import { type Clock, systemClock } from '../../platform/clock';
 import { jsonObject } from '../../vocabulary/jsonObject';
+import type { BackWalk } from './backWalk';
 import type { KeychainWalk } from './keychainWalk';
 import type { VaultRun } from './linking/linkRun';
 import { forgetDerivedKeys, knewIdentity, type SecretVaultRecord } from './record';
@@ -54,6 +55,8 @@ export class VaultCore {
   readonly resealed = new Set<string>();
   /** The retained keys that the last complete keychain walk opened. */
   readonly lastOpenedRetained = new Map<string, readonly string[]>();
+  /** Walks back over the earlier identities of contacts. */
+  readonly backWalks = new Map<string, BackWalk>();
   readonly repins = new Map<
     string,
     { readonly aikPub: string; readonly partial: RosterPin; readonly at: number }

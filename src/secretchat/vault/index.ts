@@ -2,6 +2,7 @@
 // signatures, sealed frames and short verdicts, never a private key. Null means a refusal or a declined question unless
 // stated otherwise. Each step is documented in the file of its concern.
 import * as alerts from './alerts';
+import { contactPast } from './contactPast';
 import { pinFor } from './contactPins';
 import * as contacts from './contacts';
 import { VaultCore, type VaultSetup } from './core';
@@ -40,6 +41,7 @@ const inTurn = {
   // Contacts.
   contactHead: contacts.contactHead,
   applyContactPage: contacts.applyContactPage,
+  contactPast,
   acceptChange: contacts.acceptChange,
   setVerified: contacts.setVerified,
   safetyQr: contacts.safetyQr,

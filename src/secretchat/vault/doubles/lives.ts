@@ -110,7 +110,7 @@ class Lives {
       return `loses ${other.label}: ${await this.#send(phone, reset, 'secret-identity-reset')}`;
     }
     const code = this.#codes.get(userId);
-    if (kind === 10 && code && !this.#losses.has(otherOf(userId))) return this.#restore(userId, code, phones);
+    if (kind === 10 && code) return this.#restore(userId, code, phones);
     const begun = await vault.recoveryBegin(userId);
     if (!begun) return 'gets no recovery key';
     const saved = await this.#send(phone, await vault.recoverySave(userId));

@@ -1,8 +1,13 @@
 import { expect, test } from 'vitest';
+import type { RosterPage } from '../../../e2e/roster/rosterTypes';
+import { openAnyRoster } from '../../../e2e/roster/rosterV2';
+import { signResetLink } from '../../../e2e/roster/statements';
 import { letIn } from '../doubles/linking';
 import { read, type Sent, write } from '../doubles/messages';
 import { createPhones, type Phone, type Phones } from '../doubles/phones';
 import { restore, saveRecoveryKey } from '../doubles/restoring';
+import { secretBytes } from '../record';
+import { accountKey } from '../storeKeys';
 
 async function withRecoveryKey() {
   const phones = createPhones();
@@ -15,6 +20,15 @@ async function withRecoveryKey() {
   await ana.follow('ben');
   await ben.follow('ana');
   return { ...phones, ana, ben, code };
+}
+
+/** The phone's account gets a new identity, as another of its phones is lost. */
+async function renew(phone: Phone, lost: Phone): Promise<void> {
+  expect(await letIn(phone, lost)).toBeNull();
+  const { sdId } = (await lost.state()) as { readonly sdId: string };
+  const { sessionId, nonce } = phone.line;
+  const reset = await phone.vault.lostOrStolen(phone.userId, { sessionId, nonce }, [sdId]);
+  expect(await phone.write('secret-identity-reset', reset)).toBeNull();
 }
 
 /** What the phone reads of all that was written, once the window for seeds is over. */
@@ -66,4 +80,54 @@ test('after the last device has left, the recovery key begins a new identity', a
   const another = phone('ana', 'Another');
   expect(await restore(another, code)).toBe('ok');
   expect(await readsAll(another, phones, sent)).toEqual(['before', 'after']);
+});
+
+test('a restored phone learns a friend’s earlier identities, but none that the server makes up', async () => {
+  const phones = await withRecoveryKey();
+  const { ana, ben, code, clock, phone } = phones;
+  const sent: Sent[] = [];
+  for (const text of ['first', 'second', 'third']) {
+    if (sent.length > 0) await renew(ben, phone('ben', 'Stolen'));
+    await ana.follow('ben');
+    sent.push(await write(ben, 'ana', `${text} by Ben`, clock.now()));
+    sent.push(await write(ana, 'ben', `${text} by Ana`, clock.now()));
+  }
+  const fresh = phone('ana', 'New phone');
+  expect(await restore(fresh, code)).toBe('ok');
+  expect(await fresh.vault.seedContact('ana', 'ben', sent.at(-1)!)).toBe(true);
+
+  const newest = fresh.pageOf('ben', {});
+  const inbound = newest.inbound!;
+  const earlier = fresh.pageOf('ben', { aikPub: inbound.fromAikPub });
+  await fresh.vault.applyContactPage('ana', 'ben', newest);
+  // An impostor with two identities of their own, of which the first vouches for whatever the server likes.
+  const elsewhere = createPhones();
+  const impostor = elsewhere.phone('ben');
+  await impostor.setUp();
+  await impostor.publish(await impostor.vault.upgradeV2('ben'));
+  const { aikSk } = JSON.parse((await impostor.store.get(accountKey('ben')))!);
+  await renew(impostor, elsewhere.phone('ben', 'Stolen'));
+  const second = impostor.pageOf('ben', {});
+  const first = impostor.pageOf('ben', { aikPub: second.inbound!.fromAikPub });
+  const vouchedFor = (page: RosterPage): RosterPage => {
+    const { hash } = openAnyRoster(page.entries[0]!);
+    const link = signResetLink(secretBytes(aikSk), 'ben', inbound.toAikPub, hash);
+    return { ...page, inbound: { ...inbound, fromAikPub: first.chainAikPub!, link } };
+  };
+  const lies = [
+    [vouchedFor(newest), first],
+    [vouchedFor(second), first],
+    [{ ...newest, inbound: { ...inbound, link: second.inbound!.link } }, earlier],
+    // Hides that the older identity removed a device at last.
+    [newest, { ...earlier, entries: earlier.entries.slice(0, -1) }],
+  ];
+  for (const pages of lies) {
+    let ask = await fresh.vault.contactPast('ana', 'ben');
+    for (const page of pages) ask = ask && (await fresh.vault.contactPast('ana', 'ben', page));
+    expect(ask).toBeNull();
+    expect(await fresh.vault.pin('ana', 'ben')).toMatchObject({ epoch: 1, heldAiks: [] });
+  }
+  expect(await readsAll(fresh, phones, sent)).toEqual(
+    ['first', 'second', 'third'].flatMap((text) => [`${text} by Ben`, `${text} by Ana`]),
+  );
 });

@@ -14,25 +14,17 @@ import {
 import { aikPubOf } from '../../../e2e/keys';
 import type { SecretPlatform } from '../../../e2e/labels';
 import type { ChainLink, HkListing, RosterPin } from '../../../e2e/roster/rosterTypes';
+import type { BackWalk, ChainStart } from '../backWalk';
 import type { VaultCore } from '../core';
 import { ensure } from '../identity/identity';
 import type { RestoreBeginResult, RestoreBlobResult, RestoreFrame, RestoreVerdict } from '../types';
-import type { BackWalk } from './restoreBack';
 
 const RUN_MAX_MS = 15 * 60_000;
-
-/** The first roster of the identity that the blob holds. */
-export interface ChainStart {
-  readonly hash: string;
-  readonly prevHash: string;
-  readonly linked: boolean;
-  /** Ids of the devices that the identity began with. */
-  readonly carried: readonly string[];
-}
 
 /** What an attempt learns from the server; the next attempt starts without it. */
 interface RestoreWalk {
   pin?: RosterPin;
+  /** The first roster of the identity that the blob holds. */
   start?: ChainStart;
   /** The link from the identity before the blob's. */
   inbound?: ChainLink;

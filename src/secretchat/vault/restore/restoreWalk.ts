@@ -5,14 +5,13 @@ import { wipe } from '../../../e2e/bytes';
 import { hkFromSecret } from '../../../e2e/devices/hiddenKeys';
 import { addCached, emptyKeychain, heldHks, type Keychain, setCurrent } from '../../../e2e/devices/keychain';
 import { orNull } from '../../../e2e/errors';
-import { SECRET_HELD_ROSTERS_MAX } from '../../../e2e/limits';
-import { pinHkListing, rememberRosters } from '../../../e2e/roster/pin';
+import { pinHkListing, withEarlier } from '../../../e2e/roster/pin';
 import { applyRosterPage, openPageAhead } from '../../../e2e/roster/rosterPage';
 import type { CarriedPin, HeldRoster, RosterPage, RosterPin } from '../../../e2e/roster/rosterTypes';
 import { openAnyRoster } from '../../../e2e/roster/rosterV2';
+import { backOver, inboundOf, startOf, stepBack } from '../backWalk';
 import type { VaultCore } from '../core';
 import type { RestorePageResult, RestoreVerdict } from '../types';
-import { backFrom, inboundOf, startOf, stepBack } from './restoreBack';
 import { liveRestore, type OpenedBlob, type RestoreRun } from './restoreRun';
 
 type BlobRun = RestoreRun & { readonly blob: OpenedBlob };
@@ -74,8 +73,9 @@ function goOn(run: BlobRun, page: RosterPage, userId: string, now: number): Rest
   }
   const { start, inbound } = walk;
   if (!start || !inbound) return { verdict: ready(run, pin, [], !start?.linked) };
-  walk.back = backFrom(inbound, start, []);
-  return { ask: { aikPub: inbound.fromAikPub, sinceEpoch: 0 } };
+  const back = backOver(inbound, start);
+  walk.back = back.walk;
+  return { ask: back.ask };
 }
 
 function goBack(run: BlobRun, page: RosterPage, userId: string): RestorePageResult {
@@ -101,12 +101,8 @@ function startKeychain({ blob, keptKeychain }: BlobRun, isStale: boolean): Keych
 function ready(run: BlobRun, pin: RosterPin, held: readonly HeldRoster[], complete: boolean): RestoreVerdict {
   const { blob, walk } = run;
   const older = held.toReversed();
-  const heldRosters = [...(pin.heldRosters ?? []), ...older].slice(-SECRET_HELD_ROSTERS_MAX);
   walk.listing = { order: pinHkListing({ ...pin, heldRosters: older }).order, complete };
-  // All earlier identities are remembered, also those whose rosters don't fit: friends addressed messages to each of
-  // them.
-  const heldAiks = rememberRosters(pin.heldAiks, older);
-  walk.pin = heldRosters.length > 0 ? { ...pin, heldRosters, heldAiks } : pin;
+  walk.pin = withEarlier(pin, older);
   const stale = pin.v2?.hk?.hkPub !== hkFromSecret(blob.hkSk).hkPub;
   walk.keychain = startKeychain(run, stale);
   return {

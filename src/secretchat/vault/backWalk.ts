@@ -1,7 +1,8 @@
-// Walks back over the account's earlier identities, as far as each vouched for the next, to learn which hidden keys
-// they listed. If the server shows something else, the walk ends early, and fewer old keys are accepted.
-import { orNull } from '../../../e2e/errors';
-import { SECRET_HELD_ROSTER_DEVICES_MAX, SECRET_LINKS_MAX, SECRET_PIN_HASHES_MAX } from '../../../e2e/limits';
+// Walks back over an account's earlier identities, as far as each vouched for the next, to learn which devices and
+// hidden keys they listed. Each step is proven twice: the newer identity signed the hash of the older one's last
+// roster, and the older one signed the link. If the server shows something else, the walk ends early.
+import { orNull } from '../../e2e/errors';
+import { SECRET_HELD_ROSTER_DEVICES_MAX, SECRET_LINKS_MAX, SECRET_PIN_HASHES_MAX } from '../../e2e/limits';
 import type {
   ChainLink,
   HeldRoster,
@@ -9,11 +10,19 @@ import type {
   OpenedRoster,
   RosterAsk,
   RosterPage,
-} from '../../../e2e/roster/rosterTypes';
-import { ZERO_HASH_B64 } from '../../../e2e/roster/rosterV1';
-import { hkIdOf, openAnyRoster, ROSTER_V2_VERSION } from '../../../e2e/roster/rosterV2';
-import { verifyResetLink } from '../../../e2e/roster/statements';
-import type { ChainStart } from './restoreRun';
+} from '../../e2e/roster/rosterTypes';
+import { ZERO_HASH_B64 } from '../../e2e/roster/rosterV1';
+import { hkIdOf, openAnyRoster, ROSTER_V2_VERSION } from '../../e2e/roster/rosterV2';
+import { verifyResetLink } from '../../e2e/roster/statements';
+
+/** The first roster of an identity. */
+export interface ChainStart {
+  readonly hash: string;
+  readonly prevHash: string;
+  readonly linked: boolean;
+  /** Ids of the devices that the identity began with. */
+  readonly carried: readonly string[];
+}
 
 /** The chain being read. It ended with `link`, which led to an identity that began with `next`. */
 export interface BackWalk {
@@ -39,11 +48,10 @@ export const inboundOf = (
   start: ChainStart,
 ): ChainLink | undefined => (inbound?.toAikPub === aikPub && start.linked ? inbound : undefined);
 
-export const backFrom = (link: ChainLink, next: ChainStart, held: readonly HeldRoster[]): BackWalk => ({
-  link,
-  next,
-  entries: [],
-  held,
+/** Goes back over this link, to the identity that it came from. */
+export const backOver = (link: ChainLink, next: ChainStart, held: readonly HeldRoster[] = []) => ({
+  walk: { link, next, entries: [], held },
+  ask: { aikPub: link.fromAikPub, sinceEpoch: 0 },
 });
 
 /** The rosters read so far and those of the page; null when the page doesn't continue them. */
@@ -133,7 +141,7 @@ export function stepBack(walk: BackWalk, page: RosterPage, userId: string): Back
   if (!isVouched) return stopped;
   const known = [...held, heldRosterOf(walk, entries)];
   if (inbound && start.prevHash !== ZERO_HASH_B64 && known.length < SECRET_LINKS_MAX) {
-    return { walk: backFrom(inbound, start, known), ask: { aikPub: inbound.fromAikPub, sinceEpoch: 0 } };
+    return backOver(inbound, start, known);
   }
   return { held: known, complete: !start.linked };
 }

@@ -1,0 +1,47 @@
+// A device may first see a contact after the contact's identity has changed, for example after a restore. To read older
+// messages, it has to learn which identities the contact had before.
+import { orNull } from '../../e2e/errors';
+import { pinHashAt, pinUsable, withEarlier } from '../../e2e/roster/pin';
+import { openPageAhead } from '../../e2e/roster/rosterPage';
+import type { RosterAsk, RosterPage, RosterPin } from '../../e2e/roster/rosterTypes';
+import { openAnyRoster } from '../../e2e/roster/rosterV2';
+import { backOver, inboundOf, startOf, stepBack } from './backWalk';
+import { pinFor, savePin } from './contactPins';
+import type { VaultCore } from './core';
+import { certified } from './record';
+
+/** The first step back, from the very roster with which the pinned chain began. */
+function leave(pin: RosterPin, page: RosterPage) {
+  const first = orNull(() => openAnyRoster(page.entries[0]!, pin.userId));
+  if (!first || first.hash !== pinHashAt(pin, pin.aikPub, 1)) return null;
+  const start = startOf(first);
+  const inbound = inboundOf(page, pin.aikPub, start);
+  return inbound ? backOver(inbound, start) : null;
+}
+
+/**
+ * Walks back over the contact's earlier identities, page by page; without a page, begins anew. Returns what to request
+ * next, or null when the walk is over. Only a pin that is trusted now can vouch for what came before it.
+ */
+export async function contactPast(
+  core: VaultCore,
+  userId: string,
+  contactId: string,
+  page?: RosterPage,
+): Promise<RosterAsk | null> {
+  const name = `${userId}\n${contactId}`;
+  const walk = core.backWalks.get(name);
+  core.backWalks.delete(name);
+  const record = await core.load(userId);
+  const pin = await pinFor(core, userId, contactId);
+  if (!certified(record) || !pinUsable(pin) || !pin.v2?.start) return null;
+  if (!page) return { aikPub: pin.aikPub };
+  await openPageAhead(page, core.clock);
+  const step = walk ? stepBack(walk, page, contactId) : leave(pin, page);
+  if (step && 'walk' in step) {
+    core.backWalks.set(name, step.walk);
+    return step.ask;
+  }
+  if (step?.held.length) await savePin(core, record, contactId, withEarlier(pin, step.held.toReversed()));
+  return null;
+}
