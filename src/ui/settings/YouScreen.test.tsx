@@ -5,6 +5,8 @@ import { startTestPhone } from '../../phone/doubles/phone';
 import { PhoneContext } from '../../phone/usePhone';
 import { systemClock } from '../../platform/clock';
 import { AlertHost } from '../overlays/AlertHost';
+import { SETTINGS_PAGES } from './pages';
+import { settingsIndex } from './search';
 import { YouScreen } from './YouScreen';
 
 const SELF = { id: 'me', username: 'Me#0001', displayName: 'Me' };
@@ -67,6 +69,23 @@ test('the search lists only offered rows, opens them, and keeps its text afterwa
   await button('Back').click();
   await expect.element(search).toHaveValue('sign out');
   await expect.element(page.getByRole('heading', { name: 'Account & security' })).not.toBeInTheDocument();
+});
+
+test('every switch can be found by the search', async () => {
+  const { signIn } = await open();
+  await signIn({ mediaAttachments: true, mediaTiers: true });
+  const switches = page.getByRole('switch');
+  const labels: (string | null)[] = [];
+  for (const { title } of SETTINGS_PAGES) {
+    await button(title).click();
+    // The rows are drawn a frame after the title.
+    await expect.poll(() => page.getByRole('dialog').element().textContent).not.toBe(title);
+    labels.push(...switches.elements().map((element) => element.ariaLabel));
+    await button('Back').click();
+  }
+  const found = new Set<string | null>(settingsIndex(SETTINGS_PAGES).map(({ label }) => label));
+  expect(labels).toContain('Send read receipts');
+  expect(labels.filter((label) => !found.has(label))).toEqual([]);
 });
 
 test('the setting to leave a call when alone is found and changed, also offline', async () => {
