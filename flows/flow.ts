@@ -37,7 +37,7 @@ export interface Flow {
   passTime(ms: number): Promise<void>;
   /** Unexpected errors on any phone since the start. The flow fails if there is one. */
   readonly problems: readonly string[];
-  /** Saves a screenshot of each phone as `shots/NAME-1.png` and so on. */
+  /** Saves a screenshot of each open window as `shots/NAME-1.png` and so on. */
   picture(name: string): Promise<void>;
   close(): Promise<void>;
 }
@@ -132,7 +132,10 @@ export async function startFlow(
       for (const page of pages) if (!page.isClosed()) await page.clock.fastForward(ms);
     },
     async picture(name) {
-      for (const [i, page] of pages.entries()) await page.screenshot({ path: `shots/${name}-${i + 1}.png` });
+      const windows = pages.flatMap((page) => page.context().pages());
+      for (const [i, page] of windows.entries()) {
+        await page.screenshot({ path: `shots/${name}-${i + 1}.png` });
+      }
     },
     async close() {
       for (const end of ends.splice(0).reverse()) await end();
