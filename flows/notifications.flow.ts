@@ -123,7 +123,9 @@ test('a tap on a notification shows the new message, even after the person has s
       }),
     );
   const readUpFrom = async (text: string) => {
-    await shown(ada, text).hover();
+    // The list of conversations behind the thread holds the text, too.
+    await field(ada).waitFor();
+    await ada.getByText(text, { exact: true }).filter({ visible: true }).first().hover();
     await ada.mouse.wheel(0, -1200);
     await expect.poll(() => isInView(text)).toBe(false);
   };
