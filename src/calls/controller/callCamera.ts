@@ -42,7 +42,10 @@ interface CameraUser {
   onChange(): void;
 }
 
-type Shown = Pick<CallState, 'cameraOn' | 'cameraFacing' | 'cameraStream' | 'cameraTrackId'>;
+type Shown = Pick<
+  CallState,
+  'isCameraWanted' | 'cameraOn' | 'cameraFacing' | 'cameraStream' | 'cameraTrackId'
+>;
 
 /** The camera of a call. Pressing the button changes only `isWanted`; a step that is already running adapts to it. */
 export class CallCamera {
@@ -60,6 +63,7 @@ export class CallCamera {
   get shown(): Shown {
     const stream = this.isSent ? this.stream : null;
     return {
+      isCameraWanted: this.isWanted,
       cameraOn: stream !== null,
       cameraFacing: this.facing,
       cameraStream: stream,
@@ -80,7 +84,10 @@ export class CallCamera {
   /** Opens it once `ready` has settled. */
   start(ready?: Promise<void>): void {
     this.isWanted = true;
-    if (this.isBusy || this.stream) return;
+    if (this.isBusy || this.stream) {
+      this.user.onChange();
+      return;
+    }
     void this.work(async () => {
       await ready;
       if (this.isWanted) await this.open();

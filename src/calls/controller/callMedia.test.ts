@@ -106,6 +106,8 @@ describe('the camera', () => {
     const open = hold();
     for (let i = 0; i < presses; i++) device.call.toggleCamera();
     expect([device.call.cameraOn, callCamera.get().cameraOn]).toEqual([false, true]);
+    // The button says what the next press will do.
+    expect(device.call.isCameraWanted).toBe(isOn);
     open();
     await later();
     expect([device.call.cameraOn, callCamera.get().cameraOn, cameras().length]).toEqual([

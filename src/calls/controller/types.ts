@@ -51,6 +51,8 @@ export interface CallState {
   /** What the person has chosen; without a microphone nobody hears them all the same. */
   readonly micOn: boolean;
   readonly micGranted: boolean;
+  /** Whether the person has turned the camera on. `cameraOn` follows once the others receive its picture. */
+  readonly isCameraWanted: boolean;
   readonly cameraOn: boolean;
   readonly cameraFacing: 'user' | 'environment';
   readonly cameraStream: MediaTracks | null;
@@ -94,6 +96,7 @@ export const NO_CALL: CallState = {
   connStatus: 'connecting',
   micOn: true,
   micGranted: false,
+  isCameraWanted: false,
   cameraOn: false,
   cameraFacing: 'user',
   cameraStream: null,

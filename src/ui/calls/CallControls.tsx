@@ -23,7 +23,7 @@ interface CallControlsProps {
  * before.
  */
 export function CallControls({ call, audio, vertical = false, floatsAt }: CallControlsProps) {
-  const { micOn, cameraOn } = call;
+  const { micOn, isCameraWanted } = call;
   const floats = floatsAt !== undefined;
   return (
     <NewlyShown question style={[styles.place, floats && [styles.floating, { bottom: floatsAt }]]}>
@@ -37,9 +37,9 @@ export function CallControls({ call, audio, vertical = false, floatsAt }: CallCo
         />
         <CallControl
           vertical={vertical}
-          icon={cameraOn ? 'video' : 'videoOff'}
-          label={cameraOn ? 'Turn the camera off' : 'Turn the camera on'}
-          engaged={cameraOn}
+          icon={isCameraWanted ? 'video' : 'videoOff'}
+          label={isCameraWanted ? 'Turn the camera off' : 'Turn the camera on'}
+          engaged={isCameraWanted}
           onPress={call.toggleCamera}
         />
         {audio.canChoose && (
