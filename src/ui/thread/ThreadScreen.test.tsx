@@ -67,6 +67,21 @@ test('a quote leads to its message, also to one that is not loaded yet, and says
   await expect.element(page.getByText('There it was')).toBeInViewport();
 });
 
+test('sending a message ends a jump that is still loading, so that the sent message stays in view', async () => {
+  const answer = sampleMessage(200, { replyTo: { id: 'm5', fromUserId: 'me', body: 'Where was it?' } });
+  const cancelJump = vi.fn();
+  const messages = [...sampleMessages(100, 200), answer];
+  const thread = await open({ history: { messages, hasMore: true, jumpTo() {}, cancelJump } });
+  await page.getByRole('button', { name: 'Go to your message' }).last().click();
+  await page.getByTestId('composer-input').fill('On my way');
+  await page.getByRole('button', { name: 'Send', exact: true }).click();
+  expect(cancelJump).toHaveBeenCalledTimes(1);
+  const older = sampleMessage(5, { body: 'Where was it?', replyTo: undefined });
+  const sent = sampleMessage(201, { body: 'There it is' });
+  await thread.set({ history: { messages: [older, ...messages, sent] } });
+  await expect.element(page.getByText('There it is')).toBeInViewport();
+});
+
 test.each([
   [300, 120],
   [60, 40],

@@ -100,6 +100,15 @@ export function useThreadJump(
     [jump, history, giveUp],
   );
 
+  /** Called when the person goes somewhere else: a jump that is still loading would lead away from there. */
+  const cancelJump = useCallback(() => {
+    jump.awaited = null;
+    jump.wait.stop();
+    setJumping(false);
+    setFailure(null);
+    history.cancelJump?.();
+  }, [jump, history]);
+
   useLayoutEffect(() => {
     if (notFoundId !== undefined && notFoundId === jump.awaited) giveUp('That message was deleted');
   }, [notFoundId, jump, giveUp]);
@@ -110,9 +119,12 @@ export function useThreadJump(
       jumpTo(messageId) {
         if (!scrollToMessage(messageId) && history.jumpTo) awaitMessage(messageId);
       },
-      scrollToNewest: () => list.current?.scrollToEnd(),
+      scrollToNewest() {
+        cancelJump();
+        list.current?.scrollToEnd();
+      },
     }),
-    [scrollToMessage, awaitMessage, list, history],
+    [scrollToMessage, awaitMessage, cancelJump, list, history],
   );
 
   // A layout effect, so that the list scrolls before the new rows are seen.
@@ -135,16 +147,11 @@ export function useThreadJump(
   }, [hasMoreNewer, jump, list]);
 
   const returnToPresent = useCallback(() => {
-    // A pending jump would lead away from here again.
-    jump.awaited = null;
-    jump.wait.stop();
-    setJumping(false);
-    setFailure(null);
-    history.cancelJump?.();
+    cancelJump();
     jump.returning = history.hasMoreNewer;
     if (jump.returning) history.returnToPresent?.();
     else list.current?.scrollToEnd();
-  }, [jump, history, list]);
+  }, [jump, cancelJump, history, list]);
 
   const newsAsked = useContext(NewsAskedContext);
   const newsShown = useRef(newsAsked);
