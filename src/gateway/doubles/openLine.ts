@@ -5,6 +5,7 @@ import { communitySends, eventSends } from '../community/sends';
 import type { Frame, GatewayChannel } from '../contracts';
 import { Outbox } from '../line/outbox';
 import { SentFrames } from '../line/sentFrames';
+import { friendSends } from '../people/sends';
 import { createUnheard } from '../unheard';
 
 /** A connection that takes every frame at once, unless it is `down`, with an outbox like the client's. */
@@ -14,7 +15,7 @@ export function createOpenLine(clock: Clock) {
   const kept = new Outbox({
     clock,
     unheard,
-    sentFrames: new SentFrames(dmSends, groupSends, communitySends, eventSends, aiSends),
+    sentFrames: new SentFrames(dmSends, groupSends, communitySends, eventSends, aiSends, friendSends),
   });
   const state = { down: false };
   /** The server answers a ping, which confirms every frame sent before it. */

@@ -1,7 +1,8 @@
 import { memo } from 'react';
 import { View } from 'react-native';
+import type { MobileGateway } from '../../phone/mobileGateway';
 import { unreadSpoken } from '../../vocabulary/chat/unread';
-import type { Friend, ProfileTarget } from '../../vocabulary/people/people';
+import type { Friend, ProfileTarget, RequestEntry } from '../../vocabulary/people/people';
 import { ActionButton } from '../controls/ActionButton';
 import { IconButton } from '../controls/IconButton';
 import { JoinChip, UnreadPill } from '../controls/listWidgets';
@@ -9,8 +10,9 @@ import { createStyles } from '../createStyles';
 import { Text } from '../Text';
 import { colors, space, typeScale } from '../theme';
 import type { FriendRow } from './friendRows';
-import { FRIEND_REQUEST_WAITING } from './friendTexts';
+import { ACCEPTING, DECLINING, FRIEND_REQUEST_WAITING } from './friendTexts';
 import { PersonRow } from './PersonRow';
+import { useFriendAnswer } from './useFriendAnswer';
 
 /** What the rows can do. Has to be the same object at each rendering, or all memoised rows render again. */
 export interface FriendListActions {
@@ -78,14 +80,46 @@ export const FriendItem = memo(function FriendItem(props: FriendItemProps) {
   );
 });
 
+interface RequestItemProps {
+  readonly gateway: MobileGateway;
+  readonly person: RequestEntry;
+  readonly actions: FriendListActions;
+}
+
+/** A friend request to the person. Once answered, it says so until the server's list no longer has it. */
+export const RequestItem = memo(function RequestItem({ gateway, person, actions }: RequestItemProps) {
+  const { userId, username, displayName: name } = person;
+  const accepted = useFriendAnswer(gateway, userId);
+  const text = accepted === undefined ? { handle: username } : { sub: accepted ? ACCEPTING : DECLINING };
+  return (
+    <PersonRow person={person} {...text} onOpenProfile={() => actions.openProfile(person)}>
+      <View style={styles.buttons}>
+        <IconButton
+          name="check"
+          variant="success"
+          accessibilityLabel={`Accept friend request from ${name}`}
+          busy={accepted === true}
+          onPress={() => actions.respond(userId, true)}
+        />
+        <IconButton
+          name="close"
+          accessibilityLabel={`Decline friend request from ${name}`}
+          busy={accepted === false}
+          onPress={() => actions.respond(userId, false)}
+        />
+      </View>
+    </PersonRow>
+  );
+});
+
 interface OtherItemProps {
-  readonly row: Exclude<FriendRow, { kind: 'friend' }>;
+  readonly row: Exclude<FriendRow, { kind: 'friend' | 'incoming' }>;
   /** Nobody can be unblocked while offline. */
   readonly isOnline: boolean;
   readonly actions: FriendListActions;
 }
 
-/** A row for a friend request or a blocked person, or a heading. */
+/** A row for a sent friend request or a blocked person, or a heading. */
 export const OtherItem = memo(function OtherItem({ row, isOnline, actions }: OtherItemProps) {
   if (row.kind === 'heading') {
     return (
@@ -97,25 +131,6 @@ export const OtherItem = memo(function OtherItem({ row, isOnline, actions }: Oth
   const { kind, person } = row;
   const { userId, displayName: name } = person;
   const openProfile = () => actions.openProfile(person);
-  if (kind === 'incoming') {
-    return (
-      <PersonRow person={person} handle={person.username} onOpenProfile={openProfile}>
-        <View style={styles.buttons}>
-          <IconButton
-            name="check"
-            variant="success"
-            accessibilityLabel={`Accept friend request from ${name}`}
-            onPress={() => actions.respond(userId, true)}
-          />
-          <IconButton
-            name="close"
-            accessibilityLabel={`Decline friend request from ${name}`}
-            onPress={() => actions.respond(userId, false)}
-          />
-        </View>
-      </PersonRow>
-    );
-  }
   if (kind === 'outgoing') {
     return (
       <PersonRow person={person} sub={FRIEND_REQUEST_WAITING} onOpenProfile={openProfile}>

@@ -101,6 +101,27 @@ test('a friend request that was accepted meanwhile is not withdrawn', async () =
   ]);
 });
 
+test('an answered request shows the last answer until the server has it, and can be answered otherwise', async () => {
+  const server = createPeopleGateway();
+  server.deliverLists({ incoming: [entry('i', 'Ida'), entry('j', 'Jon')] });
+  await open(server, { initialSegment: 'pending' });
+  const [accept, decline] = ['Accept', 'Decline'].map((how) => button(`${how} friend request from Ida`));
+  const place = middleOf(button('Accept friend request from Jon').element());
+  await accept!.click();
+  await expect.element(page.getByText('Accepting…')).toBeVisible();
+  await accept!.click();
+  expect(server.sent).toEqual([{ type: 'friend-respond', userId: 'i', accept: true }]);
+  await decline!.click();
+  await expect.element(page.getByText('Declining…')).toBeVisible();
+  await expect.element(page.getByText('Accepting…')).not.toBeInTheDocument();
+  expect(middleOf(button('Accept friend request from Jon').element())).toEqual(place);
+  // The server has refused the answer: the request is as before.
+  server.hear();
+  await expect.element(page.getByText('Declining…')).not.toBeInTheDocument();
+  await accept!.click();
+  expect(server.sent.at(-1)).toEqual({ type: 'friend-respond', userId: 'i', accept: true });
+});
+
 test('with text at twice its size, it still shows who sent a request and who has written', async () => {
   await page.viewport(206, 457);
   onTestFinished(() => page.viewport(414, 896));

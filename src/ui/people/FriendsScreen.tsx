@@ -21,7 +21,7 @@ import { Text } from '../Text';
 import { colors, space, typeScale } from '../theme';
 import { AddFriendCard } from './AddFriendCard';
 import { useAddFriendFeedback } from './addFriendFeedback';
-import { FriendItem, type FriendListActions, OtherItem } from './FriendListRow';
+import { FriendItem, type FriendListActions, OtherItem, RequestItem } from './FriendListRow';
 import {
   confirmBlockUser,
   confirmCancelRequest,
@@ -152,6 +152,8 @@ function useRowDrawing(props: FriendsScreenProps, hintId: string) {
   const now = useMinute();
   return useCallback(
     (item: FriendRow) => {
+      if (item.kind === 'incoming')
+        return <RequestItem gateway={gateway} person={item.person} actions={actions} />;
       if (item.kind !== 'friend') return <OtherItem row={item} isOnline={isOnline} actions={actions} />;
       const { userId, status, lastSeen, customStatus, mobile } = item.person;
       return (
@@ -168,7 +170,7 @@ function useRowDrawing(props: FriendsScreenProps, hintId: string) {
         />
       );
     },
-    [actions, isOnline, presenceLive, unread, mentionUnread, dmCalls, now, callBusy, hintId],
+    [gateway, actions, isOnline, presenceLive, unread, mentionUnread, dmCalls, now, callBusy, hintId],
   );
 }
 

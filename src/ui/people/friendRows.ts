@@ -15,7 +15,8 @@ export interface FriendLists {
 
 export type FriendRow =
   | { readonly kind: 'friend'; readonly person: Friend }
-  | { readonly kind: 'incoming' | 'outgoing' | 'blocked'; readonly person: RequestEntry }
+  | { readonly kind: 'incoming'; readonly person: RequestEntry }
+  | { readonly kind: 'outgoing' | 'blocked'; readonly person: RequestEntry }
   | { readonly kind: 'heading'; readonly text: string };
 
 /** By presence, those online first, then by name. */

@@ -6,6 +6,8 @@ import {
 } from '../../vocabulary/limits';
 
 export const FRIEND_REQUEST_WAITING = 'Waiting for them to accept';
+export const ACCEPTING = 'Accepting…';
+export const DECLINING = 'Declining…';
 const FRIEND_REQUEST_SENT_NEXT = 'You can message them once they accept.';
 
 /** For a request that reached somebody. `isFriend`: they had sent one too, so both are friends now. */

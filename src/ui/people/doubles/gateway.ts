@@ -1,7 +1,9 @@
 import type { Frame } from '../../../gateway/contracts';
+import { createOpenLine } from '../../../gateway/doubles/openLine';
 import { createFriendSync } from '../../../gateway/people/friendSync';
-import { createUnheard } from '../../../gateway/unheard';
 import type { MobileGateway } from '../../../phone/mobileGateway';
+import { systemClock } from '../../../platform/clock';
+import { subscribeToAll } from '../../../state/subscribeToAll';
 import type { Friend, RequestEntry } from '../../../vocabulary/people/people';
 
 type Lists = Partial<Record<'incoming' | 'outgoing' | 'blocked', readonly RequestEntry[]>> & {
@@ -32,14 +34,15 @@ interface Others {
 
 /** A gateway with the real friend lists, fed by frames from the test. `others` replaces its other parts. */
 export function createPeopleGateway(others: Others = {}) {
-  const sent: Frame[] = [];
-  const sync = createFriendSync({ send: (frame) => sent.push(frame) > 0, unheard: createUnheard() });
+  const { sent, send, unheard, hear } = createOpenLine(systemClock);
+  const sync = createFriendSync({ send, unheard });
   const gateway = {
     authed: true,
     presenceLive: true,
     dms: { unread: new Map(), mentionUnread: new Map() },
     calls: { dmCalls: new Map() },
-    subscribe: sync.subscribe,
+    subscribe: subscribeToAll(sync, unheard),
+    unheard: unheard.of,
     ...others,
     get people() {
       return sync.api;
@@ -48,6 +51,7 @@ export function createPeopleGateway(others: Others = {}) {
   return {
     gateway: gateway as unknown as MobileGateway,
     sent,
+    hear,
     deliver: (frame: Frame) => sync.handle(frame),
     deliverLists: ({ friends = [], incoming = [], outgoing = [], blocked = [] }: Lists) =>
       sync.handle({ type: 'friend-list', friends, incoming, outgoing, blocked }),

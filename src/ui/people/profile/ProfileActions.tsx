@@ -7,6 +7,7 @@ import { Icon, type IconName } from '../../Icon';
 import { NewlyShown } from '../../overlays/NewlyShown';
 import { Text } from '../../Text';
 import { colors, iconSize, radius, space, touch, typeScale } from '../../theme';
+import { ACCEPTING, DECLINING } from '../friendTexts';
 import type { ProfileRelationship } from './profileCard';
 
 export interface ProfileActionsProps {
@@ -15,6 +16,8 @@ export interface ProfileActionsProps {
   /** False until the server has sent the handle, which a friend request needs. */
   readonly canAdd: boolean;
   readonly callBusy: boolean;
+  /** Whether the person has accepted the friend request, until the server's list shows the answer. */
+  readonly accepted: boolean | undefined;
   readonly onMessage: () => void;
   readonly onCall?: () => void;
   readonly onAdd: () => void;
@@ -22,7 +25,7 @@ export interface ProfileActionsProps {
 }
 
 export function ProfileActions(props: ProfileActionsProps) {
-  const { relationship, name, canAdd, callBusy, onMessage, onCall, onAdd, onRespond } = props;
+  const { relationship, name, canAdd, callBusy, accepted, onMessage, onCall, onAdd, onRespond } = props;
   switch (relationship) {
     case 'self':
     case 'blocked':
@@ -57,16 +60,18 @@ export function ProfileActions(props: ProfileActionsProps) {
             small
             wide
             icon="check"
-            label="Accept"
+            label={accepted === true ? ACCEPTING : 'Accept'}
             spoken={`Accept friend request from ${name}`}
+            busy={accepted === true}
             onPress={() => onRespond(true)}
           />
           <ActionButton
             tone="plain"
             small
             wide
-            label="Decline"
+            label={accepted === false ? DECLINING : 'Decline'}
             spoken={`Decline friend request from ${name}`}
+            busy={accepted === false}
             onPress={() => onRespond(false)}
           />
         </NewlyShown>

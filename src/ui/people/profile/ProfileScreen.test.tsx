@@ -65,6 +65,17 @@ test('a stranger can be added once their handle is known, and a refusal is shown
   await expect.element(page.getByText('Friend request sent')).toBeVisible();
 });
 
+test('a friend request that is answered on the profile shows the last answer at once', async () => {
+  const server = createPeopleGateway();
+  server.deliverLists({ incoming: [entry('s', 'Sam')] });
+  await open(server, entry('s', 'Sam'));
+  await button('Accept friend request from Sam').click();
+  await expect.element(button('Accept friend request from Sam')).toHaveTextContent('Accepting…');
+  await button('Decline friend request from Sam').click();
+  await expect.element(button('Decline friend request from Sam')).toHaveTextContent('Declining…');
+  await expect.element(button('Accept friend request from Sam')).toBeEnabled();
+});
+
 test('offline, adding and reporting say that they wait, and the profile is requested again on reconnect', async () => {
   const server = createPeopleGateway();
   const { update } = await open(server, entry('s', 'Sam'));

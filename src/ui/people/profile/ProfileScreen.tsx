@@ -16,6 +16,7 @@ import { useSafeInsets } from '../../safeArea';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
 import { friendErrorText } from '../friendTexts';
+import { useFriendAnswer } from '../useFriendAnswer';
 import { Bio, FormerHandles, MemberSince, MutualFriends } from './ProfileAbout';
 import { ProfileActions } from './ProfileActions';
 import { ProfileEndings } from './ProfileEndings';
@@ -60,6 +61,7 @@ export function ProfileScreen(props: ProfileScreenProps) {
   const [reporting, setReporting] = useReportSheet(props);
   const isOnline = useGatewayValue(gateway, (g) => g.authed);
   const { add, refusal } = useAdding(gateway);
+  const accepted = useFriendAnswer(gateway, userId);
   const { bottom } = useSafeInsets();
   const root = useHeldFocus({ closed: false });
 
@@ -97,6 +99,7 @@ export function ProfileScreen(props: ProfileScreenProps) {
                   name={name}
                   canAdd={username !== undefined}
                   callBusy={callBusy}
+                  accepted={accepted}
                   onMessage={leaveFor(onMessage)}
                   onCall={onCall && leaveFor(onCall)}
                   onAdd={() => username !== undefined && add(username)}
