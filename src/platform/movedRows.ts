@@ -24,6 +24,8 @@ export function followRows(list: unknown): MovedRows {
   if (!(list instanceof HTMLElement)) return { note() {}, end() {} };
   let earlier: readonly Standing[] = [];
   let pressed: HTMLElement | null = null;
+  /** Whether the person scrolls the list, or it goes on by itself after a fling. */
+  let isScrolling = false;
   /** After a press or while scrolling: the finger sets out anew, and the person sees the rows as they are now. */
   const forget = () => {
     earlier = [];
@@ -55,10 +57,22 @@ export function followRows(list: unknown): MovedRows {
   }
 
   const letAll = refusePresses(list, isRefused);
-  list.addEventListener('touchmove', forget, { passive: true });
+  const ending = new AbortController();
+  // Captured, because the scroller lies within the list and the end of its scrolling doesn't bubble.
+  const heard = { capture: true, passive: true, signal: ending.signal };
+  const onMove = () => {
+    isScrolling = true;
+    forget();
+  };
+  const onRest = () => {
+    isScrolling = false;
+  };
+  list.addEventListener('touchmove', onMove, heard);
+  // A touch ends a fling, and a list that is too short to scroll reports no end.
+  for (const rest of ['scrollend', 'touchstart']) list.addEventListener(rest, onRest, heard);
   return {
     note() {
-      if (isOwnDoing()) return;
+      if (isOwnDoing() || isScrolling) return;
       const until = performance.now();
       const places = [...list.querySelectorAll<HTMLElement>(BUTTONS)].map(
         (button) => [button, button.getBoundingClientRect()] as const,
@@ -67,7 +81,7 @@ export function followRows(list: unknown): MovedRows {
     },
     end() {
       letAll();
-      list.removeEventListener('touchmove', forget);
+      ending.abort();
     },
   };
 }
