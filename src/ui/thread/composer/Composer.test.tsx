@@ -387,9 +387,13 @@ test('an edit whose response takes long says that it is being saved', async () =
   await sendButton.click();
   const saving = page.getByText('Saving your edit…');
   await expect.element(saving, { timeout: 5000 }).toBeVisible();
+  const saved = vi.fn(() => drafts.writtenDrafts());
+  drafts.onWriting(saved);
   const stored = { ...messages[1]!, body: 'A better answer', editedAt: 5 };
   conversation.set({ history: { messages: messages.with(1, stored) } });
   await expect.element(saving).not.toBeInTheDocument();
+  // Or the edit would come back when the app restarts.
+  expect(saved).toHaveLastReturnedWith([]);
 });
 
 test.each([false, true])(

@@ -8,7 +8,7 @@ import type { ComposerModel } from './composerModel';
  * Restores the conversation's draft when the composer opens, before the first frame, and stores it when the composer
  * closes.
  */
-export function useDraftLife(model: ComposerModel, { conversation, draftKey }: Thread): void {
+export function useDraftLife(model: ComposerModel, { conversation, draftKey, state }: Thread): void {
   const { drafts } = conversation;
   useLayoutEffect(() => {
     model.attachments.open();
@@ -16,7 +16,9 @@ export function useDraftLife(model: ComposerModel, { conversation, draftKey }: T
     const draft = drafts.takeDraft<PreparedMedia>(draftKey);
     if (draft) model.receive(draft);
     const leave = drafts.registerLiveComposer(draftKey, model.receive, () => model.draft());
-    const stopNoting = subscribeToAll(model.field.store, model.attachments.store)(drafts.noteWriting);
+    // The draft's reply and edits are part of the thread's state.
+    const parts = subscribeToAll(model.field.store, model.attachments.store, state);
+    const stopNoting = parts(drafts.noteWriting);
     return () => {
       leave();
       stopNoting();
@@ -24,5 +26,5 @@ export function useDraftLife(model: ComposerModel, { conversation, draftKey }: T
       // Nothing to dispose of: files are freed once nobody refers to them.
       drafts.stashDraft(draftKey, model.draft(), () => {});
     };
-  }, [model, draftKey, drafts]);
+  }, [model, draftKey, drafts, state]);
 }
