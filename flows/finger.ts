@@ -3,16 +3,26 @@ import type { Locator, Page } from 'playwright-core';
 /** A finger on the screen. Its touches hit whatever lies at that place by then; a click would wait for its element. */
 export async function fingerOn(page: Page) {
   const screen = await page.context().newCDPSession(page);
-  const down = (place: { x: number; y: number }) =>
-    screen.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [place] });
-  const up = () => screen.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+  /** `at` is what the event says of its time, in seconds since 1970; by default, when it arrives. */
+  const down = (place: { x: number; y: number }, at?: number) =>
+    screen.send('Input.dispatchTouchEvent', {
+      type: 'touchStart',
+      touchPoints: [place],
+      ...(at && { timestamp: at }),
+    });
+  const up = (at?: number) =>
+    screen.send('Input.dispatchTouchEvent', {
+      type: 'touchEnd',
+      touchPoints: [],
+      ...(at && { timestamp: at }),
+    });
   const placeOf = async (what: Locator) => {
     const { x, y, width, height } = (await what.boundingBox())!;
     return { x: x + width / 2, y: y + height / 2 };
   };
   return {
     down: async (what: Locator) => down(await placeOf(what)),
-    up,
+    up: () => up(),
     /** Runs `cause`, which removes the element, and clicks its place in the same moment. */
     async tapAsItGoes(what: Locator, cause: () => Promise<void>) {
       const place = await placeOf(what);
@@ -51,8 +61,9 @@ export async function fingerOn(page: Page) {
     },
     async tapTwice(what: Locator) {
       const place = await placeOf(what);
-      // Sent together, so that a busy machine makes no pause between the taps.
-      await Promise.all([down(place), up(), down(place), up()]);
+      // Sent together and with times of their own, so that a busy machine makes no pause between the taps.
+      const at = Date.now() / 1000;
+      await Promise.all([down(place, at), up(at + 0.05), down(place, at + 0.15), up(at + 0.2)]);
     },
   };
 }
