@@ -115,6 +115,6 @@ test('rows that changed because of a press, or moved by scrolling, can be presse
   // Lists render further rows while they are scrolled, also after the finger has lifted.
   touch(placeOf(1), 'touchmove');
   await rerender(<List rows={names.slice(6)} press={press} />);
-  tap(placeOf(1));
-  expect(press.mock.lastCall).toEqual([names[7]]);
+  tap(placeOf(2));
+  expect(press.mock.lastCall).toEqual([names[8]]);
 });
