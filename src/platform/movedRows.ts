@@ -31,6 +31,12 @@ export function followRows(list: unknown): MovedRows {
     earlier = [];
   };
 
+  /** Whether the window around the list is still sliding in: rows pass places then at which nobody has aimed. */
+  const isArriving = () =>
+    document
+      .getAnimations()
+      .some(({ effect }) => effect instanceof KeyframeEffect && effect.target?.contains(list));
+
   function isRefused(event: MouseEvent): boolean {
     const there = buttonOf(event);
     const setOut = newestPress().began - ON_ITS_WAY_MS;
@@ -72,7 +78,7 @@ export function followRows(list: unknown): MovedRows {
   for (const rest of ['scrollend', 'touchstart']) list.addEventListener(rest, onRest, heard);
   return {
     note() {
-      if (isOwnDoing() || isScrolling) return;
+      if (isOwnDoing() || isScrolling || isArriving()) return;
       const until = performance.now();
       const places = [...list.querySelectorAll<HTMLElement>(BUTTONS)].map(
         (button) => [button, button.getBoundingClientRect()] as const,

@@ -5,7 +5,7 @@ import { newestPress, notePresses } from './newestPress';
 /** For so long, buttons that appear by themselves ignore presses: nobody can have read them yet. */
 export const READ_FIRST_MS = 500;
 
-/** A tap this near to the last one, and this soon after it, counts as the second half of a double tap. */
+/** A tap or click this near to the last one, and this soon after it, counts as the second half of a double one. */
 const SAME_SPOT_PX = 36;
 const SECOND_TAP_MS = 300;
 
@@ -45,12 +45,11 @@ export function refusePresses(
  */
 export function refuseSecondTaps(): void {
   let first = { button: null as Element | null, x: 0, y: 0, at: Number.NEGATIVE_INFINITY };
+  // The system counts the clicks of a mouse itself, but goes on counting for longer, and counts refused ones too.
   const isSecond = (event: MouseEvent) =>
-    // The system counts the clicks of a mouse itself.
-    isOfFinger(event)
-      ? event.timeStamp - first.at < SECOND_TAP_MS &&
-        Math.hypot(event.clientX - first.x, event.clientY - first.y) < SAME_SPOT_PX
-      : isOfPointer(event) && event.detail > 1;
+    (isOfFinger(event) || event.detail > 1) &&
+    event.timeStamp - first.at < SECOND_TAP_MS &&
+    Math.hypot(event.clientX - first.x, event.clientY - first.y) < SAME_SPOT_PX;
   refusePresses(window, (event) => isSecond(event) && buttonOf(event) !== first.button);
   // Added last, so that refused clicks don't get here.
   const note = (event: MouseEvent) => {

@@ -55,6 +55,16 @@ test.each([0, 5])(
   },
 );
 
+test('rows that arrive while their window slides in can be pressed as soon as it rests', async () => {
+  const press = vi.fn();
+  const { container, rerender } = await render(<List rows={names} press={press} />);
+  const sliding = container.animate({ transform: [`translateY(${2 * HEIGHT}px)`, 'none'] }, 60_000);
+  await rerender(<List rows={[...names, 'New']} press={press} />);
+  sliding.finish();
+  tap(placeOf(2));
+  expect(press.mock.calls).toEqual([[names[2]]]);
+});
+
 test('a tap meant for a removed row presses none', async () => {
   const press = vi.fn();
   const { rerender } = await render(<List rows={names} press={press} />);
