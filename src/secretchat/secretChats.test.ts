@@ -41,6 +41,18 @@ async function startOver(lost: Phone): Promise<Phone> {
   return fresh;
 }
 
+/** The person saves a recovery key, loses their only device and restores their chats on an empty phone. */
+async function startFromKey(lost: Phone): Promise<Phone> {
+  const key = await people.outcome(lost.identity.recovery.show());
+  expect(await people.outcome(lost.identity.recovery.save())).toBe('saved');
+  lost.end();
+  const empty = people.phone(lost.account);
+  await people.until('it is signed in', () => empty.identity.state.ownSettled);
+  const restored = await people.outcome(empty.identity.restore({ code: key!.code }));
+  expect(restored).toEqual({ kind: 'ok', stale: false });
+  return empty;
+}
+
 test('two people write, correct, react, reply and take back, and the server can read none of it', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   const both = [
@@ -200,14 +212,7 @@ test('a recovery key brings everything back on an empty phone', async () => {
   void ada.chats.sending.send(ben.id, 'keep this');
   void ben.chats.sending.send(ada.id, 'I will');
   await people.until('both wrote', () => ada.reads(ben.id).length === 2);
-  const key = await people.outcome(ada.identity.recovery.show());
-  expect(await people.outcome(ada.identity.recovery.save())).toBe('saved');
-  ada.end();
-
-  const empty = people.phone(ada.account);
-  await people.until('it is signed in', () => empty.identity.state.ownSettled);
-  const restored = await people.outcome(empty.identity.restore({ code: key!.code }));
-  expect(restored).toEqual({ kind: 'ok', stale: false });
+  const empty = await startFromKey(ada);
   empty.chats.threads.open(ben.id);
   await people.until(
     'it reads',
@@ -217,27 +222,49 @@ test('a recovery key brings everything back on an empty phone', async () => {
   await people.until('it goes on', () => empty.news.includes('welcome back'));
 });
 
-test('a restored phone reads what was written before a friend lost a phone, without a warning', async () => {
-  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
-  const stolen = await people.letIn(ben);
-  void ada.chats.sending.send(ben.id, 'keep this');
-  await people.until('it is there', () => ben.reads(ada.id).length === 1);
-  void ben.chats.sending.send(ada.id, 'I will');
-  await people.until('both wrote', () => ada.reads(ben.id).length === 2);
-  const { sdId } = certifiedView(stolen.identity.state.vault)!;
-  expect(await people.outcome(ben.identity.ownDevices.lostOrStolen([sdId]))).toBe('ok');
-  void ada.chats.sending.send(ben.id, 'got it back?');
-  await allRead(['keep this', 'I will', 'got it back?'], [ben, ada.id]);
-  const key = await people.outcome(ada.identity.recovery.show());
-  expect(await people.outcome(ada.identity.recovery.save())).toBe('saved');
-  ada.end();
+test.each(['lost a phone', 'lost a phone and then started fresh'])(
+  'a restored phone reads what was written before a friend %s, without a warning',
+  async (what) => {
+    const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+    const stolen = await people.letIn(ben);
+    void ada.chats.sending.send(ben.id, 'keep this');
+    await people.until('it is there', () => ben.reads(ada.id).length === 1);
+    void ben.chats.sending.send(ada.id, 'I will');
+    await people.until('both wrote', () => ada.reads(ben.id).length === 2);
+    const { sdId } = certifiedView(stolen.identity.state.vault)!;
+    expect(await people.outcome(ben.identity.ownDevices.lostOrStolen([sdId]))).toBe('ok');
+    void ada.chats.sending.send(ben.id, 'got it back?');
+    await allRead(['keep this', 'I will', 'got it back?'], [ben, ada.id]);
+    if (what.includes('fresh')) await startOver(ben);
 
-  const empty = people.phone(ada.account);
-  await people.until('it is signed in', () => empty.identity.state.ownSettled);
-  expect(await people.outcome(empty.identity.restore({ code: key!.code }))).toMatchObject({ kind: 'ok' });
+    const empty = await startFromKey(ada);
+    empty.chats.threads.open(ben.id);
+    await allRead(['keep this', 'I will', 'got it back?'], [empty, ben.id]);
+    const rows = empty.chats.state.byPeer.get(ben.id)!.messages;
+    expect(rows.flatMap(({ secretRow }) => secretRow.warnings)).not.toContain('audience');
+  },
+);
+
+test('a restored phone shows no warning at own messages to an identity that a friend had before', async () => {
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  void ada.chats.sending.send(ben.id, 'to the old phone');
+  await allRead(['to the old phone'], [ben, ada.id], [ada, ben.id]);
+  await startOver(ben);
+  ada.chats.threads.open(ben.id);
+  await people.until('Ada is told', () => ada.chats.sendBlock(ben.id) === 'peer-changed');
+  await people.outcome(ada.identity.contacts.acceptChange(ben.id));
+  await people.outcome(ada.chats.sending.send(ben.id, 'to the new phone'));
+  await allRead(['to the old phone', 'to the new phone'], [ada, ben.id]);
+
+  const empty = await startFromKey(ada);
   empty.chats.threads.open(ben.id);
-  await allRead(['keep this', 'I will', 'got it back?'], [empty, ben.id]);
-  const rows = empty.chats.state.byPeer.get(ben.id)!.messages;
+  await people.until('Ben is known', () => empty.identity.state.contacts.get(ben.id)?.state === 'ok');
+  empty.end();
+  const again = people.phone(ada.account, empty.kept);
+  await people.until('it is back', () => people.isReady(again));
+  again.chats.threads.open(ben.id);
+  await allRead(['to the old phone', 'to the new phone'], [again, ben.id]);
+  const rows = again.chats.state.byPeer.get(ben.id)!.messages;
   expect(rows.flatMap(({ secretRow }) => secretRow.warnings)).not.toContain('audience');
 });
 

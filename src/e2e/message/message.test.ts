@@ -384,13 +384,25 @@ test.each<[object, Partial<SealMessageInput>, Partial<SecretOpenContext>]>([
   expect('audit' in opened && opened.audit).toEqual(audit);
 });
 
-test('own messages show when the server listed other devices for either account', async () => {
-  const context = {
-    ...atBob({ pins: { own: anaPin, peer: bobPin } }, 1),
-    myUserId: 'ana',
-    peerId: 'bob',
+const atAna = (peer = bobPin): SecretOpenContext => ({
+  ...atBob({ pins: { own: anaPin, peer } }, 1),
+  myUserId: 'ana',
+  peerId: 'bob',
+});
+
+test('own messages to an identity that the friend had before this device knew the friend bear no warning', async () => {
+  const toEarlier = delivered({ heads: undefined, to: { ...input.to, aikPub: identities[2]! } }, 1);
+  const warnings = async (pinnedAt: number) => {
+    const rowAt = input.sentAt - 2;
+    const opened = await openMessage(toEarlier, { ...atAna({ ...bobPin, pinnedAt }), rowAt });
+    return opened.ok && opened.warnings;
   };
-  const opened = await openMessage(delivered({ heads: { from: hash, to: hash } }, 1), context);
+  expect(await warnings(input.sentAt)).toEqual([]);
+  expect(await warnings(input.sentAt - 1)).toEqual(['audience']);
+});
+
+test('own messages show when the server listed other devices for either account', async () => {
+  const opened = await openMessage(delivered({ heads: { from: hash, to: hash } }, 1), atAna());
   expect(opened).toMatchObject({
     ok: true,
     warnings: ['split-view'],

@@ -143,7 +143,7 @@ export async function openMessage(
     ok: true,
     header,
     payload: opened,
-    warnings: warningsOf(header, standing, findings, senderPin, recipientPin, context.rowAt),
+    warnings: warningsOf(header, standing, findings, senderPin, recipientPin, context),
     deviceLabel: standing.device.label,
     ...audit,
     ...(key.viaHk && { viaHk: true }),
@@ -280,7 +280,7 @@ function warningsOf(
   findings: HeadFindings | null,
   senderPin: RosterPin | null,
   recipientPin: RosterPin | null,
-  rowAt: number,
+  { myUserId, rowAt }: SecretOpenContext,
 ): SecretOpenWarning[] {
   const wasRemoved = sender.held?.removed || senderPin?.removed.some((device) => device.sdId === from.sdId);
   const bothOnV2 =
@@ -288,8 +288,12 @@ function warningsOf(
     recipientPin &&
     pinV2At(senderPin, from.aikPub, from.epoch) &&
     pinV2At(recipientPin, to.aikPub, to.epoch);
+  // A friend may have had identities that were gone before this device first saw the friend. The signed time decides,
+  // because the server could give a newer message an earlier one.
+  const isBeforePin = from.userId === myUserId && recipientPin && sentAt <= recipientPin.pinnedAt;
   const toOtherIdentity =
     recipientPin?.aikPub &&
+    !isBeforePin &&
     to.aikPub !== recipientPin.aikPub &&
     !recipientPin.heldAiks.some((earlier) => earlier.aikPub === to.aikPub);
   const isUnlisted = (standing: DeviceStanding) => standing.kind === 'not-listed';

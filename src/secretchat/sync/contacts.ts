@@ -67,10 +67,11 @@ export class Contacts {
           if (!answer) break;
           const result = await core.still(login, vault.applyContactPage(userId, contactId, answer.page));
           pin = result.pin;
+          // Not only at the end of the walk: while a newer identity waits to be accepted, nothing can be learned.
+          if (pin && (isNew || pin.heldAiks.length === 0)) pin = await this.learnPast(login, pin);
           if (!result.needMore) {
             // The friend has an identity, which this device may not judge yet.
             if (!pin && answer.page.current) break;
-            if (pin && (isNew || pin.heldAiks.length === 0)) pin = await this.learnPast(login, pin);
             this.show(contactId, contactView(pin));
             return contactView(pin).state === 'ok';
           }
