@@ -197,6 +197,9 @@ export class HistoryWindows {
 
   /** Called on a new connection: edits and deletions may have been missed. */
   onConnected(canJump: boolean): void {
+    for (const window of this.windows.values()) {
+      if (window.place === 'present') window.place = 'behind';
+    }
     this.markResync();
     this.canJump = canJump;
     this.allNews().clear();
@@ -204,7 +207,6 @@ export class HistoryWindows {
       const isMoreAwaited = window.older !== undefined;
       window.older = window.readingBack = undefined;
       if (window.list) window.isUnproven = true;
-      if (window.place === 'present') window.place = 'behind';
       if (!canJump) {
         window.jump = undefined;
         if (window.isParked) this.show(window, { place: 'behind' });
@@ -214,12 +216,12 @@ export class HistoryWindows {
     }
   }
 
-  /** Notes where the windows end, so that the next page can tell a gap in the history. */
+  /** Notes where the windows end that may lack newer messages, so that the next page can tell a gap in the history. */
   markResync(): void {
     for (const window of this.windows.values()) {
       const { now } = window;
       const newest = now.at(-1);
-      if (!newest) continue;
+      if (!newest || window.place === 'present') continue;
       const { cuts, dropUpTo } = pushResyncCut(window.cuts, newest.ts);
       window.cuts = cuts;
       if (dropUpTo === undefined || now[0]!.ts > dropUpTo) continue;
@@ -310,8 +312,7 @@ export class HistoryWindows {
 
   /** Leaves the window in the past when more was written while offline than the newest page holds. */
   private parkBeforeGap(window: HistoryWindow, page: HistoryFrame): boolean {
-    const mayStay = window.place === 'behind' || window.place === 'present';
-    if (!this.canJump || !mayStay || page.aroundId !== undefined) return false;
+    if (!this.canJump || window.place !== 'behind' || page.aroundId !== undefined) return false;
     const cut = gapCut(window.now, page, window.cuts);
     if (cut === undefined) return false;
     this.put(

@@ -368,6 +368,17 @@ test('of a conversation that nobody opened, only the newest messages stay loaded
   expect(ann.history.messages).toHaveLength(messages.length + 2000);
 });
 
+test('when the server repeats its list of conversations, a thread at the present keeps all that is loaded', () => {
+  const [read, live, newest] = [from('ann', 10), from('ann', 400), from('ann', 500)];
+  ann.history.setActive(true, () => true);
+  history([read]);
+  dms.handle({ type: 'conversation-list', conversations: [] });
+  dm(live);
+  history([live, newest]);
+  expect(ann.history.messages).toEqual([read, live, newest]);
+  expect(ann.history.hasMoreNewer).toBe(false);
+});
+
 test('an older page that comes after a jump would leave a hole, and is not taken', () => {
   history([from('ann', 100)]);
   ann.history.loadOlder();
