@@ -10,6 +10,7 @@ import { createFriendSync, type FriendSync, presenceFrame } from './friendSync';
 let clock: FakeClock;
 let sent: Frame[];
 let friends: FriendSync;
+let unheard: ReturnType<typeof createUnheard>;
 const onFriendAccepted = vi.fn();
 const onFriendOnline = vi.fn();
 const send = (frame: Frame) => {
@@ -21,7 +22,8 @@ beforeEach(() => {
   vi.clearAllMocks();
   clock = createFakeClock();
   sent = [];
-  friends = createFriendSync({ send, unheard: createUnheard(), clock, onFriendAccepted, onFriendOnline });
+  unheard = createUnheard();
+  friends = createFriendSync({ send, unheard, clock, onFriendAccepted, onFriendOnline });
 });
 
 const person = (userId: string, status = 'offline') => ({
@@ -77,6 +79,13 @@ test('an accepted request is reported once, and friendsRef and blockedIdsRef are
   expect([friends.friendsRef.current.length, friends.blockedIdsRef.current.size]).toEqual([1, 0]);
 });
 
+test('a request that was accepted while its withdrawal waits to be sent is not reported', () => {
+  list({ outgoing: [person('ann')] });
+  unheard.set([{ type: 'friend-remove', userId: 'ann' }]);
+  list({ friends: [person('ann')] });
+  expect(onFriendAccepted).not.toHaveBeenCalled();
+});
+
 test('presence reaches the list, and only a friend who comes online at a computer is announced', () => {
   list({ friends: [person('ann'), person('ben', 'online')] });
   const before = friends.api.friends;
@@ -128,7 +137,6 @@ test('mutes pass between the server and the store of this phone', () => {
       store.set(new Map(all.map(({ convoId, mutedUntil }) => [convoId, mutedUntil]))),
     applyOne: (id: string, until: number) => store.set(new Map(store.get()).set(id, until)),
   };
-  const unheard = createUnheard();
   const sync = createConversationSync({ send, unheard, mutes });
   const list = [{ convoId: 'ann', mutedUntil: 5 }];
   sync.handle({ type: 'conversation-list', conversations: [], mutes: list });

@@ -128,6 +128,9 @@ export function createFriendSync(options: FriendSyncOptions) {
   /** Requests that the person has accepted, as long as the server isn't known to have the answer. */
   const accepted = () => unheard.of('friend-respond').filter(({ accept }) => accept);
 
+  /** Whether the person has removed them, or taken back their own request, and the server may not know yet. */
+  const isRemoved = (id: string) => unheard.of('friend-remove').some(({ userId }) => userId === id);
+
   /** Whether an accepted request is gone: taken back, or declined by an earlier answer that arrived unnoticed. */
   function hasAcceptedInVain(): boolean {
     const { friends, incoming } = state();
@@ -140,7 +143,7 @@ export function createFriendSync(options: FriendSyncOptions) {
     respondFriend(userId: string, accept: boolean) {
       // The two may be friends by now, as an earlier accept may have arrived unnoticed. A removal that still waits is
       // replaced by this answer, so it has to follow again.
-      const mayBeFriends = [...accepted(), ...unheard.of('friend-remove')].some((of) => of.userId === userId);
+      const mayBeFriends = isRemoved(userId) || accepted().some((of) => of.userId === userId);
       act({ type: 'friend-respond', userId, accept });
       if (mayBeFriends && !accept) act({ type: 'friend-remove', userId });
     },
@@ -186,7 +189,7 @@ export function createFriendSync(options: FriendSyncOptions) {
       ofAccount = { status: presence };
     },
     'friend-list'({ friends, incoming, outgoing, blocked }) {
-      const befriended = friends.filter((f) => askedIds.has(f.userId));
+      const befriended = friends.filter((f) => askedIds.has(f.userId) && !isRemoved(f.userId));
       askedIds = idsOf(outgoing);
       const blockedIds = idsAmong(blocked, state().blockedIds);
       const before = places;
