@@ -121,6 +121,34 @@ test('carried hours are offered until they lapse, and those that lapse before ar
   expect(cost()).toEqual(['This uses 8h', '22h left']);
 });
 
+test('the form says how many carried hours expire before the leave, if others remain', () => {
+  const lot = (fromYear: string, remainingMinutes: number, expiresOn: string | null) => ({
+    kind: 'extra',
+    fromYear,
+    inMinutes: remainingMinutes,
+    expiresOn,
+    atRiskMinutes: expiresOn ? remainingMinutes : 0,
+    remainingMinutes,
+  });
+  const carried = {
+    inMinutes: 900,
+    remainingMinutes: 900,
+    lots: [lot('2024', 600, '2026-07-01'), lot('2025', 300, null)],
+  };
+  const year = { entitlementMinutes: 9600, remainingMinutes: 1500 };
+  const { ask, fill, cost } = start({ balance: { pots: { totalRemainingMinutes: 2400, year, carried } } });
+  const notes = (day: string) => {
+    fill(day);
+    return ask.get().preview?.notes;
+  };
+  expect(notes('2026-06-30')).toEqual(['8h from carried hours']);
+  expect(notes('2026-07-01')).toEqual([
+    '10h of your carried hours expire before then.',
+    '5h from carried hours · 3h from 2026’s hours',
+  ]);
+  expect(cost()).toEqual(['This uses 8h', '22h left']);
+});
+
 test('part of a single day can be asked for, and own hours keep their length', () => {
   const { ask, fill, cost } = start();
   fill('2026-03-05');

@@ -82,6 +82,12 @@ function chargeOf(form: LeaveForm, t: MyTimeView, deducts: boolean | undefined, 
   const offerPot = fromCarried && closedBy === null;
   const remaining = t.balance?.remainingMinutes ?? null;
   const lapsing = pots ? carriedLapsingBy(pots, from) : 0;
+  let expiryNote: string | null = null;
+  if (fromCarried && closedBy !== null) {
+    expiryNote = `Your carried hours expire on ${leaveCarryExpiryLabel(closedBy, t.year)}, so this comes from ${t.year}’s hours.`;
+  } else if (fromCarried && lapsing > 0) {
+    expiryNote = `${formatMinutes(lapsing)} of your carried hours expire before then.`;
+  }
   return {
     years,
     inYear,
@@ -90,10 +96,7 @@ function chargeOf(form: LeaveForm, t: MyTimeView, deducts: boolean | undefined, 
     split: offerPot && pots && minutes !== undefined ? splitForPots(minutes, pot, pots, from) : null,
     remaining,
     after: minutes === undefined || remaining === null ? null : remaining - lapsing - minutes,
-    expiryNote:
-      fromCarried && closedBy !== null
-        ? `Your carried hours expire on ${leaveCarryExpiryLabel(closedBy, t.year)}, so this comes from ${t.year}’s hours.`
-        : null,
+    expiryNote,
   };
 }
 type Charge = ReturnType<typeof chargeOf>;
