@@ -269,6 +269,22 @@ test('everybody sees where a colleague works, and the writer gets a confirmation
   expect((await cleo.next('work-patterns')).members[0].userId).toBe(cleo.id);
 });
 
+test('nobody can read where people work once the company has switched that off', async () => {
+  const { ben, cleo } = people;
+  const mark = async (part: string, location: object | null) => {
+    ben.send('work-location-set', here({ part, location, nonce: 'n', fromDay: monday, toDay: monday }));
+    return (await cleo.next('work-location-update')).spans;
+  };
+  expect(await mark('day', { kind: 'home' })).toHaveLength(1);
+  company.companyPolicy = { workLocationsOff: true };
+  // The afternoon stays marked.
+  expect(await mark('am', null)).toEqual([]);
+  for (const type of ['work-locations-req', 'work-patterns-req']) {
+    cleo.send(type, here({ fromDay: monday, toDay: monday }));
+  }
+  expect((await cleo.settle()).filter(({ type }) => /^work-/.test(type))).toEqual([]);
+});
+
 test('the app reads all that the company says, and drops nothing of it', async () => {
   const { ada } = people;
   const [fromDay, toDay] = [today, shiftDay(today, 40)];

@@ -15,11 +15,13 @@ import { workLocation, workPattern } from '../../src/time/places/workLocationFra
 import { type WorkLocationWrite, workLocationRefusal } from '../../src/time/places/workPlaces';
 import { type CalendarDay, daysBetween } from '../../src/vocabulary/dates/calendar';
 import { tellMembers } from '../communities/communityFrames';
+import type { CommunityRecord } from '../communities/communityRecords';
 import type { Concern } from '../concern';
 import { text } from '../fields';
 import { horizonOf, memberTime, type TimeAsk, timeAnswer, timeAsk } from './companyTime';
 
 const OFF = 'Your company has switched this off.';
+const isOff = ({ companyPolicy }: CommunityRecord) => companyPolicy?.workLocationsOff === true;
 
 function readWrite({ frame }: TimeAsk): WorkLocationWrite | undefined {
   const location = frame.location === null ? null : workLocation(frame.location);
@@ -33,7 +35,7 @@ function mark(asked: TimeAsk): string | undefined {
   const { company, time, me, frame, hub } = asked;
   const write = readWrite(asked);
   // After the company has switched marks off, they can still be removed.
-  if (!write || (company.companyPolicy?.workLocationsOff && write.location)) return OFF;
+  if (!write || (isOff(company) && write.location)) return OFF;
   const { today } = memberTime(company, me, hub.world.now());
   const refusal = workLocationRefusal(write, workLocationWindow(today, horizonOf(company)));
   if (refusal) return refusal;
@@ -50,7 +52,7 @@ function mark(asked: TimeAsk): string | undefined {
   const issue = limit?.block && write.location && workLimitIssues(limit, days, shown(held), shown(next))[0];
   if (issue) return issue;
   time.places.set(me, next);
-  const spans = next.flatMap((span) => clampDays(span, write) ?? []);
+  const spans = isOff(company) ? [] : next.flatMap((span) => clampDays(span, write) ?? []);
   const news = { communityId: company.id, userId: me, fromDay, toDay, spans };
   tellMembers(company, { type: 'work-location-update', ...news, appliedNonce: text(frame, 'nonce') }, hub);
   return undefined;
@@ -58,7 +60,7 @@ function mark(asked: TimeAsk): string | undefined {
 
 function setUsualWeek({ company, time, me, frame, hub }: TimeAsk): string | undefined {
   const days = workPattern(frame.days) ?? [];
-  if (company.companyPolicy?.workLocationsOff && days.length > 0) return OFF;
+  if (isOff(company) && days.length > 0) return OFF;
   const refusal = workPatternRefusal(days);
   if (refusal) return refusal;
   const week = normalizeWorkPattern(days);
@@ -76,7 +78,7 @@ export const workPlaces: Concern = {
   frames: {
     'work-locations-req': timeAnswer('work-locations', ({ company, time, frame }) => {
       const range = { fromDay: text(frame, 'fromDay'), toDay: text(frame, 'toDay') };
-      if (company.companyPolicy?.workLocationsOff) return undefined;
+      if (isOff(company)) return undefined;
       const members = [...company.members.keys()].map((userId) => ({
         userId,
         spans: (time.places.get(userId) ?? []).flatMap((span) => clampDays(span, range) ?? []),
@@ -84,11 +86,11 @@ export const workPlaces: Concern = {
       return { ...range, members: members.filter(({ spans }) => spans.length > 0), offices: time.offices };
     }),
     'work-offices-req': timeAnswer('work-offices', ({ time }) => ({ offices: time.offices })),
-    'work-patterns-req': timeAnswer('work-patterns', ({ company, time }) => ({
-      members: [...time.usualWeeks]
-        .filter(([userId]) => company.members.has(userId))
-        .map(([userId, days]) => ({ userId, days })),
-    })),
+    'work-patterns-req': timeAnswer('work-patterns', ({ company, time }) => {
+      if (isOff(company)) return undefined;
+      const weeks = [...time.usualWeeks].filter(([userId]) => company.members.has(userId));
+      return { members: weeks.map(([userId, days]) => ({ userId, days })) };
+    }),
     'work-location-set': timeAsk(mark),
     'work-pattern-set': timeAsk(setUsualWeek),
   },
