@@ -80,7 +80,7 @@ export const secretPaneText = {
     type: 'Type its code',
     approve: 'Approve',
     placeholder: 'XXXX-XXXX-XXXX-XXXX',
-    noCode: 'That isn’t an approval code. Compare it with the one on the new device’s screen.',
+    noCode: 'That isn’t a valid approval code. Check it on the new device and try again.',
     scanTitle: 'Scan the new device’s code',
     scanHint: 'New device → Secret chats → Show a code',
     scanWhy: 'Rozerivu uses the camera only to read the approval code on your other device.',
@@ -98,7 +98,7 @@ export const secretPaneText = {
       }
       return takesEffectAtOnce
         ? 'Use this if a device was lost or stolen. Every other device must be approved again, and your contacts see that your safety number changed.'
-        : 'Use this only if you have no device left that can read your secret chats. It waits 3 days, so that any device that still has them can stop it.';
+        : 'Use this only if you have no device left that can read your secret chats. It waits 3 days, and any device that still has them can stop it.';
     },
     title: 'Start fresh',
     cancelIt: 'Stop this reset',

@@ -110,7 +110,7 @@ test('a person who has lost every other device is offered the recovery key and a
     { restore: { kind: 'ok', stale: false }, 'ownDevices.startFresh': { ok: true, landsAt } },
   );
   await render(<Shown of={secrets}>{(secret) => <SecretSetupCard identity={secret} />}</Shown>);
-  await expect.element(page.getByText(/It waits 3 days, so that any device/)).toBeVisible();
+  await expect.element(page.getByText(/It waits 3 days, and any device/)).toBeVisible();
   await button('Restore with recovery key').click();
   await page.getByLabelText('Recovery key', { exact: true }).fill('ABCD');
   await page.getByRole('button', { name: 'Restore', exact: true }).click();
