@@ -42,16 +42,14 @@ const ofCommunity = { communityId: text };
 const ofMember = { ...ofCommunity, userId: text };
 const days = { fromDay: day, toDay: day };
 
-const partly = <T>(reader: Reader<object>) => reader as Reader<unknown> as Reader<T>;
-const rowsOfMembers = <T>() => list(partly<T>(fields({ userId: text })));
+/** Of these rows, only the user id is checked. */
+const rowsOfMembers = <T>() => list(fields({ userId: text }) as Reader<unknown> as Reader<T>);
 
 const spans = list(absence);
 const correction = record<ScheduleCorrection>({ dayKey: day, correctedAt: time, correctedBy: text });
-/** An answer that confirms a write by its nonce. */
-const confirming = <T>(shape: Readonly<Record<string, Reader<unknown>>>) =>
-  partly<T & { readonly communityId: string; readonly appliedNonce?: string }>(
-    fields({ ...ofCommunity, ...shape, appliedNonce: maybe(text) }),
-  );
+/** An answer that may confirm a write by its nonce. Only the app itself marks it as stale. */
+type Answer<T> = Omit<T, 'stale'> & { readonly communityId: string; readonly appliedNonce?: string };
+const ofAnswer = { ...ofCommunity, appliedNonce: maybe(text) };
 
 export const timeFrames = {
   'member-schedules': fields({ ...ofMember, schedules: list(schedule) }),
@@ -74,18 +72,22 @@ export const timeFrames = {
   }),
   'leave-member-approved': fields({ ...ofMember, requests: list(leaveRequest) }),
   'leave-payroll': fields({ ...ofCommunity, rows: rowsOfMembers<LeavePayroll['rows'][number]>() }),
-  'leave-balance': partly<LeaveBalance & { communityId: string; userId: string; leaveYear: string }>(
-    fields({ ...ofMember, leaveYear: text, ...balanceFields }),
-  ),
+  'leave-balance': record<LeaveBalance & { communityId: string; userId: string; leaveYear: string }>({
+    ...ofMember,
+    leaveYear: text,
+    ...balanceFields,
+  }),
   'team-absences': fields({ ...ofCommunity, ...days, members: list(fields({ userId: text, spans })) }),
   'team-absence-update': fields({ ...ofMember, ...days, spans }),
   'sick-reports': fields({ ...ofCommunity, scope: maybe(text), reports: list(sickReport) }),
   'sick-member-reports': fields({ ...ofMember, reports: list(sickReport) }),
-  'holiday-calendars': confirming<HolidayCalendars>({
+  'holiday-calendars': record<Answer<HolidayCalendars>>({
+    ...ofAnswer,
     days: or(list(holidayDay), []),
     defaultCalendarId: orNull(text),
   }),
-  'working-rules': confirming<WorkingRulesAnswer>({
+  'working-rules': record<Answer<WorkingRulesAnswer>>({
+    ...ofAnswer,
     sets: or(list(workingRules), []),
     defaultId: orNull(text),
   }),

@@ -2,6 +2,7 @@
 // them.
 
 import {
+  anything,
   day,
   fields,
   flag,
@@ -11,6 +12,7 @@ import {
   or,
   orNull,
   type Reader,
+  record,
   text,
   time,
   truth,
@@ -48,7 +50,6 @@ import type {
   WorkingRules,
 } from './records';
 
-const as = <T>(reader: Reader<object>) => reader as Reader<unknown> as Reader<T>;
 const nullable =
   <T>(reader: Reader<T>): Reader<T | null> =>
   (value) =>
@@ -65,24 +66,22 @@ const every =
 const blocks = (value: unknown) => inOrder(parseDayBlocks(value));
 const week = (value: unknown) => parseWeekBlocks(value)?.map(inOrder) ?? [];
 
-export const schedule = as<MemberSchedule>(
-  fields({
-    id: text,
-    effectiveFrom: day,
-    // A schedule with unreadable blocks stays, without hours: if it were dropped, an older one would price the leave.
-    blocks: week,
-    mode: parseScheduleMode,
-    contractedWeeklyMinutes: maybe(number),
-    zone: maybe(zone),
-    holidayCalendarId: maybe(nullable(text)),
-    workingRulesId: maybe(nullable(text)),
-    coreOverrides: maybe(nullable(parseCoreOverrides)),
-  }),
-);
+export const schedule = record<MemberSchedule>({
+  id: text,
+  effectiveFrom: day,
+  // A schedule with unreadable blocks stays, without hours: if it were dropped, an older one would price the leave.
+  blocks: week,
+  mode: parseScheduleMode,
+  contractedWeeklyMinutes: maybe(number),
+  zone: maybe(zone),
+  holidayCalendarId: maybe(nullable(text)),
+  workingRulesId: maybe(nullable(text)),
+  coreOverrides: maybe(nullable(parseCoreOverrides)),
+});
 
-export const deviation = as<ScheduleDeviation>(fields({ dayKey: day, blocks, updatedAt: or(time, 0) }));
+export const deviation = record<ScheduleDeviation>({ dayKey: day, blocks, updatedAt: or(time, 0) });
 
-const dayChange = as<DayChange>(fields({ dayKey: day, from: blocks, to: blocks, revert: maybe(truth) }));
+const dayChange = record<DayChange>({ dayKey: day, from: blocks, to: blocks, revert: maybe(truth) });
 
 const changes: Reader<readonly DayChange[]> = (value) =>
   [...(every(dayChange)(value) ?? [])].sort((a, b) => compareDays(a.dayKey, b.dayKey));
@@ -108,94 +107,92 @@ const orUnreadable =
   (value) => {
     const read = reader(value);
     if (read) return read;
-    const known = as<Pick<T, 'id' | 'userId'>>(fields({ id: text, userId: text }))(value);
+    const known = record<Pick<T, 'id' | 'userId'>>({ id: text, userId: text })(value);
     if (!known) return undefined;
     const { createdAt } = value as Partial<T>;
     return { id: known.id, userId: known.userId, state: '', createdAt: time(createdAt) ?? 0, ...rest } as T;
   };
 
-export const hoursRequest = orUnreadable(as<HoursRequest>(fields({ ...requestFields, changes })), {
+export const hoursRequest = orUnreadable(record<HoursRequest>({ ...requestFields, changes }), {
   changes: [],
 });
 
-const pricedDay = as<PricedDay>(fields({ dayKey: day, blocks, minutes: number, taken: maybe(blocks) }));
+const pricedDay = record<PricedDay>({ dayKey: day, blocks, minutes: number, taken: maybe(blocks) });
 
-const leaveSpan = as<LeaveSpan>(fields({ startMinute: number, endMinute: number }));
+const leaveSpan = record<LeaveSpan>({ startMinute: number, endMinute: number });
 
 export const leaveRequest = orUnreadable(
-  as<LeaveRequest>(
-    fields({
-      ...requestFields,
-      typeId: or(text, ''),
-      fromDay: day,
-      toDay: day,
-      span: maybe(leaveSpan),
-      minutes: number,
-      days: every(pricedDay),
-      balanceAfter: maybe(every(fields({ leaveYear: text, remainingMinutes: nullable(number) }))),
-      cancelledBy: maybe(text),
-      cancelledAt: maybe(time),
-      repricedAt: maybe(time),
-      sickRefunded: maybe(list(fields({ dayKey: day, minutes: or(number, 0) }))),
-    }),
-  ),
+  record<LeaveRequest>({
+    ...requestFields,
+    typeId: or(text, ''),
+    fromDay: day,
+    toDay: day,
+    span: maybe(leaveSpan),
+    minutes: number,
+    days: every(pricedDay),
+    balanceAfter: maybe(every(fields({ leaveYear: text, remainingMinutes: nullable(number) }))),
+    cancelledBy: maybe(text),
+    cancelledAt: maybe(time),
+    repricedAt: maybe(time),
+    sickRefunded: maybe(list(fields({ dayKey: day, minutes: or(number, 0) }))),
+  }),
   { typeId: '', fromDay: '', toDay: '', minutes: 0, days: [] },
 );
 
-export const leaveType = as<LeaveType>(
-  fields({ id: text, name: or(text, ''), deductsFromBalance: or(truth, true), archivedAt: maybe(number) }),
-);
+export const leaveType = record<LeaveType>({
+  id: text,
+  name: or(text, ''),
+  deductsFromBalance: or(truth, true),
+  archivedAt: maybe(number),
+});
 
 const minutes = or(number, 0);
-const lot = as<CarriedLotBalance>(
-  fields({
-    kind: (value) => (value === 'extra' ? 'extra' : 'statutory'),
-    fromYear: or(text, ''),
-    inMinutes: minutes,
-    takenMinutes: minutes,
-    paidOutMinutes: minutes,
-    expiresOn: orNull(day),
-    expiredMinutes: minutes,
-    atRiskMinutes: minutes,
-    remainingMinutes: minutes,
-  }),
-);
+const lot = record<CarriedLotBalance>({
+  kind: (value) => (value === 'extra' ? 'extra' : 'statutory'),
+  fromYear: or(text, ''),
+  inMinutes: minutes,
+  takenMinutes: minutes,
+  paidOutMinutes: minutes,
+  expiresOn: orNull(day),
+  expiredMinutes: minutes,
+  atRiskMinutes: minutes,
+  remainingMinutes: minutes,
+});
 
-const carriedPot = as<CarriedPot>(
-  fields({
-    inMinutes: minutes,
-    cappedMinutes: minutes,
-    takenMinutes: minutes,
-    paidOutMinutes: minutes,
-    expiredMinutes: minutes,
-    atRiskMinutes: minutes,
-    expiresOn: orNull(day),
-    remainingMinutes: minutes,
-    lots: maybe(list(lot)),
-  }),
-);
+const carriedPot = record<CarriedPot>({
+  inMinutes: minutes,
+  cappedMinutes: minutes,
+  takenMinutes: minutes,
+  paidOutMinutes: minutes,
+  expiredMinutes: minutes,
+  atRiskMinutes: minutes,
+  expiresOn: orNull(day),
+  remainingMinutes: minutes,
+  lots: maybe(list(lot)),
+});
 
-const pots = as<LeavePots>(
-  fields({
+const pots = record<LeavePots>({
+  takenMinutes: minutes,
+  year: fields({
+    entitlementMinutes: orNull(number),
     takenMinutes: minutes,
-    year: fields({
-      entitlementMinutes: orNull(number),
-      takenMinutes: minutes,
-      remainingMinutes: orNull(number),
-      statutoryMinutes: maybe(number),
-      statutoryRemainingMinutes: maybe(number),
-    }),
-    carried: maybe(nullable(carriedPot)),
-    totalRemainingMinutes: orNull(number),
-    notCarriedMinutes: maybe(number),
+    remainingMinutes: orNull(number),
+    statutoryMinutes: maybe(number),
+    statutoryRemainingMinutes: maybe(number),
   }),
-);
+  carried: maybe(nullable(carriedPot)),
+  totalRemainingMinutes: orNull(number),
+  notCarriedMinutes: maybe(number),
+});
 
-const leaveEntry = as<LeaveEntry>(
-  fields({ typeId: text, deducts: or(truth, true), kind: or(text, ''), minutes }),
-);
-const payout = as<LeavePayout>(fields({ id: text, dayKey: day, minutes: number }));
-const sickFigures = as<SickFigures>(fields({ usedMinutes: minutes, allowanceMinutes: orNull(number) }));
+const leaveEntry = record<LeaveEntry>({
+  typeId: text,
+  deducts: or(truth, true),
+  kind: or(text, ''),
+  minutes,
+});
+const payout = record<LeavePayout>({ id: text, dayKey: day, minutes: number });
+const sickFigures = record<SickFigures>({ usedMinutes: minutes, allowanceMinutes: orNull(number) });
 
 export const balanceFields = {
   entitlementMinutes: orNull(number),
@@ -207,35 +204,38 @@ export const balanceFields = {
   sick: maybe(sickFigures),
 };
 
-export const absence = as<TeamAbsence>(
-  fields({ fromDay: day, toDay: day, startTs: maybe(time), endTs: maybe(time) }),
-);
+export const absence = record<TeamAbsence>({
+  fromDay: day,
+  toDay: day,
+  startTs: maybe(time),
+  endTs: maybe(time),
+});
 
-export const sickReport = as<SickReport>(
-  fields({
-    id: text,
-    userId: text,
-    fromDay: day,
-    expectedBackDay: maybe(day),
-    recoveredDay: maybe(day),
-    reportedBy: maybe(text),
-    note: maybe(text),
-    ackedBy: maybe(text),
-  }),
-);
+export const sickReport = record<SickReport>({
+  id: text,
+  userId: text,
+  fromDay: day,
+  expectedBackDay: maybe(day),
+  recoveredDay: maybe(day),
+  reportedBy: maybe(text),
+  note: maybe(text),
+  ackedBy: maybe(text),
+  steps: maybe(anything),
+});
 
-export const holidayDay = as<HolidayDay>(
-  fields({ calendarId: text, dayKey: day, name: or(text, ''), removed: maybe(flag) }),
-);
+export const holidayDay = record<HolidayDay>({
+  calendarId: text,
+  dayKey: day,
+  name: or(text, ''),
+  removed: maybe(flag),
+});
 
-export const workingRules = as<WorkingRules>(
-  fields({
-    id: text,
-    name: maybe(text),
-    flex: flag,
-    window: parseNullableWeek,
-    core: parseCoreWeek,
-    maxBlocksPerDay: orNull(number),
-    minBlockMinutes: orNull(number),
-  }),
-);
+export const workingRules = record<WorkingRules>({
+  id: text,
+  name: maybe(text),
+  flex: flag,
+  window: parseNullableWeek,
+  core: parseCoreWeek,
+  maxBlocksPerDay: orNull(number),
+  minBlockMinutes: orNull(number),
+});
