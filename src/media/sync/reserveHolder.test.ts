@@ -159,3 +159,21 @@ test('a finished upload is reported after a reconnect too, and never repeated', 
   expect(told()).toEqual([done]);
   expect(encryptAndPut).toHaveBeenCalledOnce();
 });
+
+test('a newer grant for a picture counts, also if it comes during the upload', async () => {
+  const uploads = new Map<string, () => void>();
+  const { want, grant, take } = await start({
+    encryptAndPut: (reserveId) => new Promise((done) => uploads.set(reserveId, () => done({ keyEnvelope }))),
+  });
+  await want('a');
+  take();
+  await grant('a', 'old');
+  await vi.waitFor(() => expect(uploads.has('old')).toBe(true));
+  await grant('a', 'new');
+  uploads.get('old')!();
+  await vi.waitFor(() => expect(uploads.has('new')).toBe(true));
+  uploads.get('new')!();
+  await vi.waitFor(() =>
+    expect(take()).toMatchObject([{ type: 'media-reserve-done', mediaId: 'a', reserveId: 'new' }]),
+  );
+});

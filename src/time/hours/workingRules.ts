@@ -136,18 +136,6 @@ function keepsThePast({ before, after, nowMinute }: FlexChange): boolean {
   return sameWorkingTime(worked(before), worked(after));
 }
 
-/** Why members with flexible hours can't make this change without approval; null if they can. */
-function flexRefusal(change: FlexChange & { readonly rules: DayRules }): string | null {
-  const total = dayBlockMinutes(change.before);
-  const more = dayBlockMinutes(change.after) - total;
-  if (more > 0)
-    return `That is ${formatMinutes(more)} more than your ${formatMinutes(total)} for the day. Moving hours to another day needs a change request.`;
-  if (more < 0)
-    return `That leaves ${formatMinutes(more)} of your ${formatMinutes(total)} unplaced. Moving hours to another day needs a change request.`;
-  if (!keepsThePast(change)) return 'The part of today that has already passed cannot be changed.';
-  return placementRefusal(change.after, change.rules, change.nowMinute);
-}
-
 export interface OwnWrite {
   /** Only days whose hours differ. */
   readonly changes: readonly {
@@ -182,10 +170,8 @@ export function planOwnWrite({ changes, rulesFor, canManageOwn, today, nowMinute
       keepsThePast(change),
   );
   const direct = changes.length > 0 && withinTheDay && (canManageOwn || flexible.length === changes.length);
-  const refusals = flexible.flatMap((change) => {
-    const { dayKey, after, rules, nowMinute: now } = change;
-    if (!direct && dayKey < today) return [];
-    const reason = direct ? flexRefusal(change) : placementRefusal(after, rules, now);
+  const refusals = flexible.flatMap(({ dayKey, after, rules, nowMinute: now }) => {
+    const reason = dayKey < today ? null : placementRefusal(after, rules, now);
     return reason ? [{ dayKey, reason }] : [];
   });
   return { direct, refusals };
