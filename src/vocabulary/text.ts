@@ -105,7 +105,7 @@ const OTHER_EDIT_NOTICE: EditNotice = {
   short: (verb) => `Not saved — ${verb} again`,
 };
 
-const EDIT_NOTICES: ReadonlyMap<string, EditNotice> = new Map([
+const EDIT_NOTICES = new Map<string, EditNotice>([
   [
     'stale',
     {
