@@ -10,8 +10,9 @@ const revived = (value: unknown) =>
     typeof part?.$b === 'string' ? Uint8Array.from(Buffer.from(part.$b, 'hex')) : part,
   );
 
-// The recorded values come from an implementation that shares no code with this one. What other devices and earlier
-// versions wrote must still open, so no value here ever changes: a new format gets values of its own.
+// The recorded values come from a second program, which was written for this project and shares no code with the app.
+// What other devices and earlier versions wrote must still open, so no value here ever changes: a new format gets values
+// of its own.
 test.each(recorded.map(([name, given, result]) => ({ name: String(name), given, result })))(
   '$name agrees with the recorded values',
   ({ name, given, result }) => {

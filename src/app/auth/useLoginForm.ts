@@ -80,7 +80,7 @@ export function useLoginForm({ serverUrl, login, requestVerify, redeemLink, setS
     const problem = validateServerUrl(form.serverField);
     if (problem) return problem;
     const address = serverUrlOf(form.serverField)!;
-    // Only a new address is checked: one that is stored already stays in use.
+    // Only a new address is checked: a stored one may have been accepted while the app was served from another host.
     if (!isCallAllowed(parseUrl(address)!)) return BLOCKED_ADDRESS;
     const isDefault = address === DEFAULT_SERVER_URL;
     void setServerUrl(isDefault ? null : address);

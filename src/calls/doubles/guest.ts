@@ -144,7 +144,7 @@ export class Guest {
     });
   }
 
-  /** What this guest sees and hears of everybody else, by their names, once it has stopped changing. */
+  /** What this guest sees and hears of everybody else, by their names, within a second from now. */
   async look(): Promise<Readonly<Record<string, Impression>>> {
     const tiles = [...this.tiles.values()];
     const watchers = tiles.map(({ stream, screenStream }) => ({

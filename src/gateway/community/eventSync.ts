@@ -120,7 +120,7 @@ export function createEventSync(options: EventSyncOptions) {
     timers.stopAll();
   }
 
-  /** Ends a request; true when no other one is waiting. */
+  /** Ends a request; true if it was still waiting, and was the last one to do so. */
   function endRequest(reqId: string): boolean {
     timers.stop(reqId);
     return requests.delete(reqId) && requests.size === 0;

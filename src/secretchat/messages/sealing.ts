@@ -154,7 +154,8 @@ const isSameFriend = ({ aikPub, vouched }: RosterPin, writtenTo: string): boolea
 
 /**
  * Whether a frame that was sealed earlier may go out now; null when it may. "reseal": rosters have changed since.
- * "other-identity": the friend has an unrelated identity now. "blocked": it can't be sent at all.
+ * "other-identity": the friend has an unrelated identity now. "wait": that can't be told yet, as while the friend's
+ * rosters are loading. "blocked": it can't be sent at all.
  */
 export function frameHold(
   core: MessageCore,

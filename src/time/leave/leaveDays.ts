@@ -41,7 +41,10 @@ export const isLeaveYear = (value: unknown): value is string =>
 
 export const leaveYearOfDay = (day: CalendarDay): string => day.slice(0, 4);
 
-/** Leave can be entered back to 1 January; during January, back to 1 December. */
+/**
+ * Leave can be entered back to 1 January; during January, back to 1 December, so that the last month of the old year
+ * can still be corrected.
+ */
 export function leaveEarliestDay(today: CalendarDay): CalendarDay {
   const year = leaveYearOfDay(today);
   if (today.slice(5, 7) !== '01') return `${year}-01-01`;
