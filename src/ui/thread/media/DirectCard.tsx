@@ -13,7 +13,7 @@ import type { IconName } from '../../Icon';
 import { useConversation, useThread } from '../threadContext';
 import { Card } from './FileCard';
 import { FileHead, fileButtons, ProgressTrack } from './filePieces';
-import { useMedia } from './useMedia';
+import { useMedia, useMediaName } from './useMedia';
 
 const FACES: ReadonlyMap<string, { readonly word: string; readonly icon: IconName }> = new Map([
   ['image', { word: 'Picture', icon: 'image' }],
@@ -50,7 +50,7 @@ export function DirectCard({ attachment, senderId }: DirectCardProps) {
     optionsOf(view, now),
   );
   const { word, icon } = FACES.get(kind) ?? FILE;
-  const name = client.nameOf(attachment);
+  const name = useMediaName(attachment);
   const title = name ? safeFileName(name) : word;
   const { progress } = view;
   const get = () => conversation.ref && direct.wantDirect(mediaId, conversation.ref);

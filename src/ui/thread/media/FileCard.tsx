@@ -11,7 +11,7 @@ import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
 import type { ThreadMessage } from '../conversation';
 import { FileHead, fileButtons, ProgressTrack } from './filePieces';
-import { useMedia } from './useMedia';
+import { useMediaName } from './useMedia';
 import { useMediaFile } from './useMediaFile';
 
 /** A file of a message. */
@@ -19,7 +19,7 @@ export function FileCard({ attachment, message }: { attachment: Attachment; mess
   const file = useMediaFile(attachment, message.fromUserId);
   const { state, percent, note } = file;
   const { status, action } = FILE_CARD_COPY[state];
-  const name = safeFileName(useMedia().client.nameOf(attachment));
+  const name = safeFileName(useMediaName(attachment));
   const isFailed = ['failed', 'disk-full', 'key-unavailable'].includes(state);
   const isGone = state === 'expired' || state === 'deleted' || state === 'not-allowed';
   const now = action === 'cancel' ? `${status} ${percent}%` : status;

@@ -14,7 +14,7 @@ import { ROW_LONG_PRESS_MS } from '../row/messageRowRules';
 import { ProgressTrack } from './filePieces';
 import { Picture } from './Picture';
 import { placeholderFor } from './placeholder';
-import { useMedia } from './useMedia';
+import { useMediaName } from './useMedia';
 import type { useMediaFile } from './useMediaFile';
 
 interface VideoPosterProps {
@@ -28,7 +28,7 @@ interface VideoPosterProps {
 export function VideoPoster({ attachment, file, onPlay, onLongPress }: VideoPosterProps) {
   const { state, percent } = file;
   const { status, action } = FILE_CARD_COPY[state];
-  const name = safeFileName(useMedia().client.nameOf(attachment));
+  const name = safeFileName(useMediaName(attachment));
   const meta = [formatVideoDuration(attachment.durationMs), formatBytes(attachment.bytes)]
     .filter(Boolean)
     .join(' · ');

@@ -1,6 +1,8 @@
 import { useEffect, useState } from 'react';
 import { type PictureManner, type PictureSubject, ShownPicture } from '../../../media/viewer/shownPicture';
 import { systemClock } from '../../../platform/clock';
+import { useStore } from '../../../state/hooks/useStore';
+import type { Attachment } from '../../../vocabulary/files/media';
 import type { ConversationMedia } from '../conversation';
 import { useThread } from '../threadContext';
 
@@ -9,6 +11,12 @@ export function useMedia(): ConversationMedia {
   const { media } = useThread().conversation;
   if (!media) throw new Error('This conversation has no media');
   return media;
+}
+
+/** The name of an item. One that was sent directly has its name on this device's disk, which is read after the start. */
+export function useMediaName(attachment: Attachment): string {
+  const { client } = useMedia();
+  return useStore({ get: () => client.nameOf(attachment), subscribe: client.subscribe });
 }
 
 /** Loads a picture while the component is mounted. The component needs the media id as its `key`. */

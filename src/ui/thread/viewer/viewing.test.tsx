@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { type Locator, page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { thumbnailHash } from '../../../media/send/thumbnailHash';
+import { createMemoryFolder } from '../../../platform/doubles/files';
 import { pictures } from '../../../platform/pictures';
 import type { Attachment } from '../../../vocabulary/files/media';
 import { colors } from '../../theme';
@@ -73,6 +74,17 @@ test('a direct-only attachment is requested on demand, and shown once it has arr
   expect(button('Next image').query()).toBeNull();
   await button('Close image').click();
   await expect.element(page.getByTestId(/^media-direct-card/)).toBeVisible();
+});
+
+test('a file that was sent directly still has its name after a restart', async () => {
+  const folder = createMemoryFolder();
+  const item = sampleAttachment('a', { kind: 'file', mime: 'text/plain', name: '', retention: 'direct' });
+  const before = sampleMedia(folder).store.intake();
+  await before.put(item, new Blob(['Skates, tea']), 'own');
+  before.rememberName('a', 'Plan.txt');
+  await vi.waitFor(() => expect(folder.names()).toContain('direct-names.json'));
+  await open(sampleMedia(folder), { history: { messages: [message(1, 'me', [item])] } });
+  await expect.element(button('Open Plan.txt')).toBeVisible();
 });
 
 const entry = (id: string, fromUserId: string, month: number) => ({
