@@ -69,6 +69,21 @@ describe.each(backends)('files in %s', (_, backend) => {
     }
   });
 
+  test('are known to be gone once the browser has deleted them', async () => {
+    const where = place();
+    const folder = createFolder(() => backend(where));
+    for (const name of ['a', 'b']) {
+      await folder.write(name, bytes('x'));
+      await (await backend(where)).delete(name);
+    }
+    await folder.delete('b');
+    expect(folder.names()).toEqual(['a']);
+    expect(await folder.blob('a')).toBeNull();
+    expect(folder.stat('a')).toBeNull();
+    await folder.write('a', bytes('anew'));
+    expect(text(await folder.read('a'))).toBe('anew');
+  });
+
   test('replace one another when moved', async () => {
     const folder = createFolder(() => backend(place()));
     await folder.write('a', bytes('a'));

@@ -23,6 +23,7 @@ export const isDiskFull = (error: unknown): boolean =>
 /** Stores a folder's contents. */
 export interface FileBackend {
   list(): Promise<Iterable<readonly [string, FileStat]>>;
+  /** Null if the file is gone: in a private window, the browser deletes files after some idle minutes. */
   read(name: string): Promise<Blob | null>;
   open(name: string): Promise<FileWriter>;
   delete(name: string): Promise<void>;
@@ -116,7 +117,12 @@ export function createFolder(openBackend: () => Promise<FileBackend>): Folder {
 
   const blob = async (name: string) => {
     await ready;
-    return index.has(name) ? (await opened).read(name) : null;
+    const stat = index.get(name);
+    if (!stat) return null;
+    const found = await (await opened).read(name);
+    // Unless it was written anew meanwhile.
+    if (!found && index.get(name) === stat) index.delete(name);
+    return found;
   };
 
   const remove = async (backend: FileBackend, name: string) => {
@@ -220,6 +226,13 @@ interface MovableHandle extends FileSystemFileHandle {
 // ours or the browser's own hidden copy.
 const FINISHED = '=';
 
+/** Gives null for a file that the browser has deleted. */
+const unlessGone = <T>(result: Promise<T>): Promise<T | null> =>
+  result.catch((error: Error) => {
+    if (error.name !== 'NotFoundError') throw error;
+    return null;
+  });
+
 /** The origin-private file system; its writes go to a hidden copy that takes the file's place at the end. */
 export async function privateFiles(folder: string): Promise<FileBackend> {
   const root = await navigator.storage.getDirectory();
@@ -246,7 +259,7 @@ export async function privateFiles(folder: string): Promise<FileBackend> {
       }
       return Promise.all(found);
     },
-    read: async (name) => (await directory.getFileHandle(onDisk(name))).getFile(),
+    read: (name) => unlessGone(directory.getFileHandle(onDisk(name)).then((handle) => handle.getFile())),
     async open(name) {
       // A file has to exist before it can be written, so it gets its name only at the end. A file that has its name is
       // never written itself: after an aborted write, the browser would keep it locked for a moment.
@@ -264,7 +277,7 @@ export async function privateFiles(folder: string): Promise<FileBackend> {
         },
       };
     },
-    delete: (name) => directory.removeEntry(onDisk(name)),
+    delete: async (name) => void (await unlessGone(directory.removeEntry(onDisk(name)))),
     async move(from, to) {
       const handle = await directory.getFileHandle(onDisk(from));
       await (handle as MovableHandle).move(onDisk(to));

@@ -39,6 +39,18 @@ test('an item is found in either bucket, with its type, and a newer copy replace
   expect(await store.localFile(image('a'), 'own')).toBeNull();
 });
 
+test('a file that the browser has deleted can be downloaded again', async () => {
+  await put(image('a'));
+  const heard = vi.fn();
+  store.subscribe(heard);
+  await store.ready;
+  heard.mockClear();
+  folder.lose('received/a.webp');
+  expect(await store.localFile(image('a'), 'received')).toBeNull();
+  expect(store.hasLocal(image('a'), 'received')).toBe(false);
+  expect(heard).toHaveBeenCalledOnce();
+});
+
 test('what can’t be kept or shown is refused', async () => {
   for (const [what, item, contents] of [
     ['a type that no app sends', image('a', 'image/bmp'), picture],

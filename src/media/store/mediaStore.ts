@@ -84,6 +84,8 @@ export function createMediaStore({ media, clock }: MediaStoreHosts): AccountMedi
       (await media()
         .blob(path)
         .catch(() => null));
+    // The browser has deleted the file, so screens have to offer its download again.
+    if (path && !found && !media().stat(path)) signal.changed();
     return found ? found.slice(0, found.size, mime) : null;
   };
 

@@ -3,6 +3,8 @@ import { createFolder, type FileStat, type Folder } from '../files';
 export interface MemoryFolder extends Folder {
   /** While set, no write comes to its end, as on a full disk. */
   full: boolean;
+  /** Deletes a file as the browser does, without telling the folder. */
+  lose(name: string): void;
 }
 
 /** A folder in memory, for Node and for faults that a real disk seldom shows. */
@@ -33,6 +35,9 @@ export function createMemoryFolder(): MemoryFolder {
       contents.delete(from);
     },
   }));
-  const memory: MemoryFolder = Object.assign(folder, { full: false });
+  const memory: MemoryFolder = Object.assign(folder, {
+    full: false,
+    lose: (name: string) => void contents.delete(name),
+  });
   return memory;
 }
