@@ -21,7 +21,7 @@ const LOGIN_CODES = ['invalid', 'invalid-credentials', 'email-unverified', 'rate
 const LINK_CODES = ['invalid-code', 'rate-limited'] as const;
 
 export type LoginError = (typeof LOGIN_CODES)[number] | ReachError;
-/** The server's answers to a sign-in code. `LinkError` adds an unreadable code, and that the sign-in was given up. */
+/** The errors of redeeming a sign-in code; `LinkError` adds an unreadable code and a sign-in that was given up. */
 type RedeemError = (typeof LINK_CODES)[number] | ReachError;
 export type LinkError = RedeemError | 'bad-qr' | 'cancelled';
 export type EmailRequestOutcome = 'ok' | 'rate-limited' | 'failed' | ReachError;
