@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import { SECRET_CHAIN_PAGE } from '../../e2e/limits';
 import type { Frame } from '../../vocabulary/chat/outbox';
 import { createPeople, type People, type Phone } from '../doubles/people';
 import { certifiedView } from './syncState';
@@ -40,6 +41,19 @@ test('a removal that is sent late keeps the recovery key that another device has
   const empty = people.phone(ada.account);
   await people.until('it is signed in', () => empty.identity.state.ownSettled);
   expect(await people.outcome(empty.identity.restore({ code: key!.code }))).toMatchObject({ kind: 'ok' });
+});
+
+test('phones follow more changes to the account than fit on a page: one that was away, and one that is let in', async () => {
+  const away = await people.letIn(ada);
+  away.cut();
+  for (let count = 0; count <= SECRET_CHAIN_PAGE; count++) {
+    await people.outcome(ada.identity.recovery.show());
+    expect(await people.outcome(ada.identity.recovery.save())).toBe('saved');
+  }
+  away.connect();
+  const epochOf = ({ identity }: Phone) => certifiedView(identity.state.vault)?.epoch;
+  await people.until('it has caught up', () => epochOf(away) === epochOf(ada));
+  await people.letIn(ada);
 });
 
 test('a device counts as removed when the account no longer lists it, not when the server says so', async () => {

@@ -84,10 +84,11 @@ export class OwnRoster {
   private async walk(login: Login): Promise<{ head?: ChainHead } | { refused: string } | null> {
     const { core } = this;
     const { vault } = core;
-    const head = await core.still(login, vault.ownHead(login.userId));
-    let ask: RosterAsk = head ? { aikPub: head.aikPub, sinceEpoch: head.epoch } : {};
+    let next: RosterAsk | undefined;
     let soFar: Omit<OwnWalk, 'state'> = { events: [], wasCertified: false, decertified: false };
     for (let count = 0; count < PAGES_MAX; count++) {
+      const head = next ? null : await core.still(login, vault.ownHead(login.userId));
+      const ask = next ?? (head ? { aikPub: head.aikPub, sinceEpoch: head.epoch } : {});
       const answer = await this.pages.ask(login, login.userId, ask);
       if (!answer || 'refused' in answer) return answer;
       const { page } = answer;
@@ -106,7 +107,7 @@ export class OwnRoster {
         this.hooks.walked(login, { ...soFar, state: result.state });
         return page.current ? { head: page.current } : {};
       }
-      ask = result.ask ?? {};
+      next = result.ask;
     }
     return null;
   }
