@@ -66,7 +66,8 @@ export interface SecretThread {
 
 export const EMPTY_THREAD: SecretThread = {
   messages: [],
-  hasMore: false,
+  // Older messages may exist until a page of the history says otherwise.
+  hasMore: true,
   loading: false,
   readUpTo: null,
   readAt: null,

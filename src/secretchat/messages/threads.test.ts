@@ -30,6 +30,23 @@ test('a message stays unread until somebody reads or deletes it, and a phone tha
   expect(unread(ben)).toEqual([0]);
 });
 
+test('older messages can be read also if more than a page of new ones came before the thread was opened', async () => {
+  const people = createPeople();
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  const texts = Array.from({ length: 52 }, (_, at) => `message ${at}`);
+  void ada.chats.sending.send(ben.id, texts[0]!);
+  await people.until('Ben hears', () => ben.news.length === 1);
+  ben.end();
+  const again = people.phone(ben.account, ben.kept);
+  await people.until('he is back', () => people.isReady(again));
+  for (const text of texts.slice(1)) void ada.chats.sending.send(ben.id, text);
+  await people.until('he hears all', () => again.news.length === 51);
+  again.chats.threads.open(ada.id);
+  await people.until('the newest are there', () => !again.chats.state.byPeer.get(ada.id)!.loading);
+  again.chats.threads.loadOlder(ada.id);
+  await people.until('he reads all', () => again.reads(ada.id).join() === texts.join());
+});
+
 test('a reader stays in old messages when the phone reconnects', async () => {
   const people = createPeople();
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
