@@ -69,6 +69,36 @@ test('a reader stays in old messages when the phone reconnects', async () => {
   await people.until('it is back', () => people.isReady(reader));
   await people.clock.advance(5000);
   expect([...seen]).toEqual([true]);
+
+  const more = Array.from({ length: 51 }, (_, at) => `message ${at + 60}`);
+  for (const text of more) void ada.chats.sending.send(ben.id, text);
+  texts.push(...more);
+  await people.until('it reads more', isAll);
+  reader.cut();
+  reader.connect();
+  await people.until('it is back', () => people.isReady(reader));
+  await people.clock.advance(5000);
+  expect(isAll()).toBe(true);
+});
+
+test('a message missed offline is read later, however often the phone reconnects before the thread is opened', async () => {
+  const people = createPeople();
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  const texts = ['first', 'missed', ...Array.from({ length: 54 }, (_, at) => `later ${at}`)];
+  for (const text of texts) {
+    if (text !== 'missed') ben.connect();
+    await people.until('Ben is there', () => text === 'missed' || people.isReady(ben));
+    void ada.chats.sending.send(ben.id, text);
+    await people.until('it is sent', () => ada.reads(ben.id).at(-1) === text);
+    await people.until('Ben hears', () => text === 'missed' || ben.news.at(-1) === text);
+    ben.cut();
+  }
+  ben.connect();
+  await people.until('Ben is back', () => people.isReady(ben));
+  ben.chats.threads.open(ada.id);
+  await people.until('the newest are there', () => !ben.chats.state.byPeer.get(ada.id)!.loading);
+  ben.chats.threads.loadOlder(ada.id);
+  await people.until('he reads all', () => ben.reads(ada.id).join() === texts.join());
 });
 
 test('a long text that the server keeps to itself holds up no other message', async () => {

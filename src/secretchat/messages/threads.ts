@@ -152,6 +152,7 @@ export class SecretThreads {
       },
     );
     const isNewest = before === undefined && aroundId === undefined;
+    if (isNewest) this.cuts.delete(peerId);
     core.setThread(peerId, {
       messages: merged.messages,
       hasMore: merged.hasMore,
@@ -257,8 +258,12 @@ export class SecretThreads {
     this.live.clear();
     for (const [peerId, { messages, loading }] of this.core.state.byPeer) {
       const newest = messages.at(-1);
-      if (newest) this.cuts.set(peerId, pushResyncCut(this.cuts.get(peerId) ?? [], newest.ts).cuts);
       if (loading) this.core.setThread(peerId, { loading: false });
+      if (!newest) continue;
+      const { cuts, dropUpTo } = pushResyncCut(this.cuts.get(peerId) ?? [], newest.ts);
+      this.cuts.set(peerId, cuts);
+      if (dropUpTo === undefined || messages[0]!.ts > dropUpTo) continue;
+      this.core.setThread(peerId, { messages: messages.filter(({ ts }) => ts > dropUpTo), hasMore: true });
     }
   }
 
