@@ -303,6 +303,21 @@ test('a thief’s request to start fresh is told of and stopped', async () => {
   expect(aikPub()).toBe(before);
 });
 
+test('a fresh start that waits is stopped once an old phone was found and has let the new one in', async () => {
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  void ada.chats.sending.send(ben.id, 'keep this');
+  await allRead(['keep this'], [ben, ada.id]);
+  const fresh = people.phone(ada.account);
+  await people.until('it is signed in', () => fresh.identity.state.ownSettled);
+  expect(await people.outcome(fresh.identity.ownDevices.startFresh())).toHaveProperty('landsAt');
+  await people.letIn(ada, fresh);
+  await people.clock.advance(4 * DAY_MS);
+  landDueResets(people.hub, people.clock.now());
+  fresh.chats.threads.open(ben.id);
+  void ben.chats.sending.send(ada.id, 'still there?');
+  await allRead(['keep this', 'still there?'], [ada, ben.id], [fresh, ben.id]);
+});
+
 test('right after signing up, secret chats are there without a question', async () => {
   const account = people.person('Ada');
   const ada = people.phone(account);

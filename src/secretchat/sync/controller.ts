@@ -224,6 +224,11 @@ export class SecretSyncController implements Readable<SecretSyncState> {
     this.others.walked(walk);
     void this.others.refreshAdded(login);
     if (state.kind === 'certified') void core.inBackground(login, () => this.identity.claim(login));
+    const { pendingReset } = core.state.status ?? {};
+    // The person asked for a fresh start while this phone had no keys. Now it would take them away from all devices.
+    if (state.kind === 'certified' && !walk.wasCertified && pendingReset?.mine) {
+      void core.inBackground(login, () => this.veto(pendingReset.resetId, pendingReset.landsAt));
+    }
     const lacksKeys =
       state.kind === 'device' ? state.awaitingKey : state.kind === 'certified' && state.lacksAnchor;
     if (lacksKeys && core.state.claimed) void this.hiddenKeys.askForSeals(login);
