@@ -281,6 +281,22 @@ test('a restore takes only those devices for lost that nobody has used since the
   expect(question).toMatchObject({ others: [{}, {}], oldClaims: ['Ada’s phone'] });
 });
 
+test('after a fresh start on an approved phone, it and those that it lets in still read the old messages', async () => {
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  void ada.chats.sending.send(ben.id, 'from Ada');
+  await allRead(['from Ada'], [ben, ada.id]);
+  void ben.chats.sending.send(ada.id, 'from Ben');
+  await allRead(['from Ada', 'from Ben'], [ada, ben.id]);
+  expect(await people.outcome(ada.identity.ownDevices.startFresh())).toEqual({ ok: true });
+  ada.end();
+  const again = people.phone(ada.account, ada.kept);
+  await people.until('it is back', () => people.isReady(again));
+  await people.clock.advance(1000);
+  const tablet = await people.letIn(again);
+  for (const phone of [again, tablet]) phone.chats.threads.open(ben.id);
+  await allRead(['from Ada', 'from Ben'], [again, ben.id], [tablet, ben.id]);
+});
+
 test('a thief’s request to start fresh is told of and stopped', async () => {
   const ada = await people.settled('Ada');
   const aikPub = () => certifiedView(ada.identity.state.vault)?.aikPub;

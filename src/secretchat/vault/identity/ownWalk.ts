@@ -20,6 +20,7 @@ import {
   barePending,
   burn,
   certified,
+  disowned,
   disownedAfter,
   dropRetiredAiks,
   freshDeviceSecrets,
@@ -272,21 +273,21 @@ export class OwnWalk {
   }
 
   /**
-   * Keeps the old identity's roster: only the old pin knows the devices and hidden keys that a linked start continues.
+   * Keeps the old identity's roster: only the old pin knows the devices and hidden keys that a linked start continues,
+   * and whose messages are the account's own after a fresh start.
    */
   #keepOldRoster(): void {
     const old = this.#before.ownPin;
     const pin = this.#pin;
     if (!old || !pin || !isSettled(this.#walked) || old.partial || old.tampered) return;
     const isLinked = pin.v2?.start === 1 || pin.v2?.start === 3;
-    if (!isLinked || old.aikPub === pin.aikPub) return;
-    if (pin.heldRosters?.some((held) => held.aikPub === old.aikPub)) return;
+    if (!isLinked && (!certified(this.#before) || disowned(this.#before))) return;
+    if (old.aikPub === pin.aikPub || pin.heldRosters?.some((held) => held.aikPub === old.aikPub)) return;
     const [first] = this.page.entries;
     const start = first && orNull(() => openAnyRoster(first, old.userId));
-    if (start?.version !== ROSTER_V2_VERSION || start.roster.epoch !== 1) return;
-    if (start.roster.prevHash !== old.rosterHash) return;
+    if (start?.roster.epoch !== 1 || (isLinked && start.roster.prevHash !== old.rosterHash)) return;
     const earlier = addHeld(old.heldRosters, pin.heldRosters ?? []);
-    const held = heldRosterOf(old, new Set(idsOf(pin)), true);
+    const held = heldRosterOf(old, new Set(idsOf(pin)), isLinked);
     this.#pin = { ...pin, heldRosters: addHeld(earlier, [held]) };
   }
 
