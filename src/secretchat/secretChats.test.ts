@@ -516,6 +516,28 @@ test('after a phone was stolen the others go on under new keys, and friends hear
   expect(stolen.reads(ben.id)).not.toContain('after');
 });
 
+test('a phone that is let in reads everything, also after three others were lost', async () => {
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  const texts: string[] = [];
+  for (let lost = 0; lost <= 3; lost++) {
+    if (lost > 0) {
+      const { sdId } = certifiedView((await people.letIn(ada)).identity.state.vault)!;
+      expect(await people.outcome(ada.identity.ownDevices.lostOrStolen([sdId]))).toBe('ok');
+    }
+    for (const [from, to] of [
+      [ada, ben],
+      [ben, ada],
+    ] as const) {
+      texts.push(`${lost} lost, ${from.account.displayName} writes`);
+      void from.chats.sending.send(to.id, texts.at(-1)!);
+      await allRead(texts, [ada, ben.id], [ben, ada.id]);
+    }
+  }
+  const tablet = await people.letIn(ada);
+  tablet.chats.threads.open(ben.id);
+  await allRead(texts, [tablet, ben.id]);
+});
+
 test.each([true, false])(
   'messages that waited while another device changed the keys wait for the person’s answer about that: %s',
   async (wasMe) => {

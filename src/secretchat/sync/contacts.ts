@@ -52,7 +52,6 @@ export class Contacts {
       if (core.state.vault?.kind === 'none') return false;
       return await this.pages.inTurn(contactId, async () => {
         let pin = await core.still(login, vault.pin(userId, contactId));
-        const isNew = !pin;
         const head = pin?.tampered ? null : await core.still(login, vault.contactHead(userId, contactId));
         this.show(contactId, { state: 'loading', pin });
         let ask: RosterAsk = head
@@ -66,9 +65,9 @@ export class Contacts {
           }
           if (!answer) break;
           const result = await core.still(login, vault.applyContactPage(userId, contactId, answer.page));
-          pin = result.pin;
           // Not only at the end of the walk: while a newer identity waits to be accepted, nothing can be learned.
-          if (pin && (isNew || pin.heldAiks.length === 0)) pin = await this.learnPast(login, pin);
+          await this.pages.learnPast(login, contactId);
+          pin = await core.still(login, vault.pin(userId, contactId));
           if (!result.needMore) {
             // The friend has an identity, which this device may not judge yet.
             if (!pin && answer.page.current) break;
@@ -86,22 +85,6 @@ export class Contacts {
       if (core.isLive(login)) this.settle(contactId);
       return false;
     }
-  }
-
-  /** Learns which identities the friend had before the one that this phone saw first; returns the pin with them. */
-  private async learnPast(login: Login, pin: RosterPin): Promise<RosterPin | null> {
-    const { core, pages } = this;
-    const { vault } = core;
-    const { userId } = login;
-    const contactId = pin.userId;
-    let ask = await core.still(login, vault.contactPast(userId, contactId));
-    if (!ask) return pin;
-    for (let count = 0; ask && count < PAGES_MAX; count++) {
-      const answer = await pages.ask(login, contactId, ask);
-      if (!answer || 'refused' in answer) break;
-      ask = await core.still(login, vault.contactPast(userId, contactId, answer.page));
-    }
-    return core.still(login, vault.pin(userId, contactId));
   }
 
   /** Ends the loading state of friends that were requested on the old connection: no response will come. */

@@ -104,6 +104,7 @@ export class OwnRoster {
       }
       core.showVault(result.state);
       if (!result.needMore) {
+        await this.pages.learnPast(login, login.userId);
         this.hooks.walked(login, { ...soFar, state: result.state });
         return page.current ? { head: page.current } : {};
       }

@@ -35,6 +35,8 @@ const isOlder = ({ current, chainAikPub }: RosterPage, { aikPub, sinceEpoch = 0 
 
 export class RosterPages {
   private turns = new Map<string, Promise<unknown>>();
+  /** Accounts whose earlier identities were requested on this connection. */
+  private readonly pastAsked = new Set<string>();
 
   constructor(private readonly core: SyncCore) {}
 
@@ -50,6 +52,7 @@ export class RosterPages {
   /** Forgets the walks of an old connection, so that new ones don't wait for them. */
   startAnew(): void {
     this.turns = new Map();
+    this.pastAsked.clear();
   }
 
   async ask(login: Login, userId: string, from: RosterAsk): Promise<RosterAnswer> {
@@ -78,5 +81,22 @@ export class RosterPages {
       doubted ||= !repeated;
     }
     return null;
+  }
+
+  /**
+   * Learns which identities the account had before those that this phone knows. What the server can't tell is requested
+   * only once for each connection.
+   */
+  async learnPast(login: Login, userId: string): Promise<void> {
+    const { core } = this;
+    const { vault } = core;
+    if (this.pastAsked.has(userId)) return;
+    let ask = await core.still(login, vault.contactPast(login.userId, userId));
+    if (ask) this.pastAsked.add(userId);
+    for (let count = 0; ask && count < PAGES_MAX; count++) {
+      const answer = await this.ask(login, userId, ask);
+      if (!answer || 'refused' in answer) return;
+      ask = await core.still(login, vault.contactPast(login.userId, userId, answer.page));
+    }
   }
 }

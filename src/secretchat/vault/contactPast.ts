@@ -1,6 +1,8 @@
 // A device may first see a contact after the contact's identity has changed, for example after a restore. To read older
-// messages, it has to learn which identities the contact had before.
+// messages, it has to learn which identities the contact had before. So it has for its own account, as a device that is
+// let in is told only of the last few.
 import { orNull } from '../../e2e/errors';
+import { SECRET_HELD_ROSTERS_MAX } from '../../e2e/limits';
 import { pinHashAt, pinUsable, withEarlier } from '../../e2e/roster/pin';
 import { openPageAhead } from '../../e2e/roster/rosterPage';
 import type { RosterAsk, RosterPage, RosterPin } from '../../e2e/roster/rosterTypes';
@@ -19,9 +21,14 @@ function leave(pin: RosterPin, page: RosterPage) {
   return inbound ? backOver(inbound, start) : null;
 }
 
+/** Whether the pin names earlier identities and has their last rosters, as far as it keeps them. */
+const knowsPast = ({ heldAiks, heldRosters = [] }: RosterPin): boolean =>
+  heldAiks.length > 0 && heldRosters.length >= Math.min(heldAiks.length, SECRET_HELD_ROSTERS_MAX);
+
 /**
- * Walks back over the contact's earlier identities, page by page; without a page, begins anew. Returns what to request
- * next, or null when the walk is over. Only a pin that is trusted now can vouch for what came before it.
+ * Walks back over the earlier identities of a contact or of the own account, page by page; without a page, begins anew.
+ * Returns what to request next, or null when the walk is over. Only a pin that is trusted now can vouch for what came
+ * before it.
  */
 export async function contactPast(
   core: VaultCore,
@@ -33,15 +40,19 @@ export async function contactPast(
   const walk = core.backWalks.get(name);
   core.backWalks.delete(name);
   const record = await core.load(userId);
-  const pin = await pinFor(core, userId, contactId);
+  const isOwn = contactId === userId;
+  const pin = isOwn ? record?.ownPin : await pinFor(core, userId, contactId);
   if (!certified(record) || !pinUsable(pin) || !pin.v2?.start) return null;
-  if (!page) return { aikPub: pin.aikPub };
+  if (!page) return knowsPast(pin) ? null : { aikPub: pin.aikPub };
   await openPageAhead(page, core.clock);
   const step = walk ? stepBack(walk, page, contactId) : leave(pin, page);
   if (step && 'walk' in step) {
     core.backWalks.set(name, step.walk);
     return step.ask;
   }
-  if (step?.held.length) await savePin(core, record, contactId, withEarlier(pin, step.held.toReversed()));
+  if (step?.held.length) {
+    const grown = withEarlier(pin, step.held.toReversed());
+    await (isOwn ? core.save({ ...record, ownPin: grown }) : savePin(core, record, contactId, grown));
+  }
   return null;
 }

@@ -96,13 +96,11 @@ export function createPhones(clock: Clock = createFakeClock()) {
     }
 
     async function follow(contactId: string) {
-      const isNew = !(await vault.pin(userId, contactId));
       const head = await vault.contactHead(userId, contactId);
       let next: RosterAsk = head ? { aikPub: head.aikPub, sinceEpoch: head.epoch } : {};
       for (let pages = 0; pages < PAGES_MAX; pages++) {
         const step = await vault.applyContactPage(userId, contactId, pageOf(contactId, next));
         if (!step.needMore) {
-          if (!step.pin || !(isNew || step.pin.heldAiks.length === 0)) return step.pin;
           let past = await vault.contactPast(userId, contactId);
           while (past) past = await vault.contactPast(userId, contactId, pageOf(contactId, past));
           return vault.pin(userId, contactId);
