@@ -32,3 +32,22 @@ test('a new device reads what was written under older keys, and no device goes o
   await people.clock.advance(600_000);
   expect([ada.wire.length, laptop.wire.length]).toEqual(before);
 });
+
+test('a device that was let in while another one saved a recovery key can let in others', async () => {
+  const people = createPeople();
+  const ada = await people.settled('Ada');
+  const other = await people.letIn(ada);
+  let newest = ada;
+  for (let key = 0; key < 2; key++) {
+    const newcomer = people.phone(ada.account);
+    newcomer.person.answer = async ({ kind }) => {
+      if (kind !== 'join') return true;
+      await other.identity.recovery.show();
+      return (await other.identity.recovery.save()) === 'saved';
+    };
+    await people.letIn(newest, newcomer);
+    await people.clock.advance(1000);
+    newest = newcomer;
+  }
+  await people.letIn(newest);
+});

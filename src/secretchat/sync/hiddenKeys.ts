@@ -5,6 +5,7 @@ import type { VaultAlerts } from './alerts';
 import type { OwnRoster } from './ownRoster';
 import { PAGES_MAX } from './rosterPages';
 import type { Login, SyncCore } from './syncCore';
+import { certifiedView } from './syncState';
 
 const AGAIN_MS = 60_000;
 
@@ -138,12 +139,15 @@ export class HiddenKeys {
     this.sealsTaken = core.inBackground(core.login, async (login) => {
       // The vault checks the seals against the account's own roster, so that must be up to date.
       await core.still(login, this.own.sync());
-      const { added } = await core.still(login, core.vault.openKeySeals(login.userId, seals));
+      const { added, holdsHead } = await core.still(login, core.vault.openKeySeals(login.userId, seals));
       await core.readVault(login);
       if (added > 0) {
         this.grew();
         this.schedule();
       }
+      const { headHkId, lacksAnchor } = certifiedView(core.state.vault) ?? {};
+      // If the keys were replaced while this device was being let in, nobody has sealed the new ones for it.
+      if (headHkId && (!holdsHead || lacksAnchor)) void this.askDevices();
       await this.alerts.refresh();
     });
   }
