@@ -223,11 +223,17 @@ export class SecretSyncController implements Readable<SecretSyncState> {
     } else if (phase === 'listing' && walk.decertified) run.fail('not-listed');
     this.others.walked(walk);
     void this.others.refreshAdded(login);
-    if (state.kind === 'certified') void core.inBackground(login, () => this.identity.claim(login));
-    const { pendingReset } = core.state.status ?? {};
-    // The person asked for a fresh start while this phone had no keys. Now it would take them away from all devices.
-    if (state.kind === 'certified' && !walk.wasCertified && pendingReset?.mine) {
-      void core.inBackground(login, () => this.veto(pendingReset.resetId, pendingReset.landsAt));
+    if (state.kind === 'certified') {
+      void core.inBackground(login, async () => {
+        await this.identity.claim(login);
+        // A new identity begins with version 1, and the status tells when it can be upgraded.
+        if (!state.v2 && core.state.v2Switch) this.identity.requestStatus();
+      });
+      const { pendingReset } = core.state.status ?? {};
+      // The person asked for a fresh start while this phone had no keys. Now it would take them away from all devices.
+      if (!walk.wasCertified && pendingReset?.mine) {
+        void core.inBackground(login, () => this.veto(pendingReset.resetId, pendingReset.landsAt));
+      }
     }
     const lacksKeys =
       state.kind === 'device' ? state.awaitingKey : state.kind === 'certified' && state.lacksAnchor;

@@ -7,7 +7,7 @@ import { certifiedView, isRunLive } from './syncState';
 
 export class OwnIdentity {
   private silentTried: Login | null = null;
-  private upgradeTried: Login | null = null;
+  private upgradeTried: { readonly login: Login; readonly aikPub: string } | null = null;
 
   constructor(
     private readonly core: SyncCore,
@@ -108,11 +108,13 @@ export class OwnIdentity {
     const { core } = this;
     const { login, state } = core;
     const certified = certifiedView(state.vault);
-    if (!login || !state.v2Switch || this.upgradeTried === login || !certified) return;
+    if (!login || !state.v2Switch || !certified) return;
+    const { aikPub } = certified;
+    if (this.upgradeTried?.login === login && this.upgradeTried.aikPub === aikPub) return;
     if (!state.status?.hasIdentity) return this.requestStatus();
     const staleSince = core.clock.now() - SECRET_UPGRADE_STALE_MS;
     if (!state.status.devices.every(({ v2, lastClaimAt }) => v2 || lastClaimAt < staleSince)) return;
-    this.upgradeTried = login;
+    this.upgradeTried = { login, aikPub };
     if (certified.v2) return;
     await core.inBackground(login, async () => {
       if (!(await this.prepareChange(login))) {

@@ -56,6 +56,13 @@ test('phones follow more changes to the account than fit on a page: one that was
   await people.letIn(ada);
 });
 
+test('a recovery key can be saved right after a fresh start', async () => {
+  expect(await people.outcome(ada.identity.ownDevices.startFresh())).toEqual({ ok: true });
+  await people.clock.advance(1000);
+  await people.outcome(ada.identity.recovery.show());
+  expect(await people.outcome(ada.identity.recovery.save())).toBe('saved');
+});
+
 test('a device counts as removed when the account no longer lists it, not when the server says so', async () => {
   let before: Frame | null = null;
   people.lies.lie('secret-roster', (frame) => {
