@@ -168,6 +168,8 @@ export function frameHold(
   if (header && asked !== null && header.from.aikPub !== asked) return 'wait';
   const block = sendBlock(core, peerId);
   if (block === 'peer-loading' || block === 'not-claimed') return 'wait';
+  // Whether this device may write is known once the account's own changes are all loaded.
+  if (block === 'not-certified' && !core.identity.state.ownSettled) return 'wait';
   const pin = core.identity.state.contacts.get(peerId)?.pin;
   if (!header || block || !pin) return 'blocked';
   if (!isSameFriend(pin, header.to.aikPub)) return 'other-identity';

@@ -133,7 +133,7 @@ export class Sending {
       if (!sealed.ok) {
         // The server has not answered about the friend's rosters, so the message is sealed later.
         if (sendBlock(core, peerId) === 'peer-loading') this.flushLater();
-        else if (core.isClaimed) this.fail(clientNonce, 'secret-held');
+        else if (core.isClaimed && core.identity.state.ownSettled) this.fail(clientNonce, 'secret-held');
         return false;
       }
       // A new nonce, as the server may know the old one with another content.

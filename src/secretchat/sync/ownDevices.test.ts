@@ -44,15 +44,20 @@ test('a removal that is sent late keeps the recovery key that another device has
 });
 
 test('phones follow more changes to the account than fit on a page: one that was away, and one that is let in', async () => {
+  const ben = await people.settled('Ben');
   const away = await people.letIn(ada);
+  away.chats.threads.open(ben.id);
+  await people.until('it may write', () => away.chats.sendBlock(ben.id) === null);
   away.cut();
+  void away.chats.sending.send(ben.id, 'early');
   for (let count = 0; count <= SECRET_CHAIN_PAGE; count++) {
     await people.outcome(ada.identity.recovery.show());
     expect(await people.outcome(ada.identity.recovery.save())).toBe('saved');
   }
+  await people.clock.advance(1_200_000);
+  void away.chats.sending.send(ben.id, 'late');
   away.connect();
-  const epochOf = ({ identity }: Phone) => certifiedView(identity.state.vault)?.epoch;
-  await people.until('it has caught up', () => epochOf(away) === epochOf(ada));
+  await people.until('its messages arrive', () => ben.news.length === 2);
   await people.letIn(ada);
 });
 
