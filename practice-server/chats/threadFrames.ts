@@ -161,9 +161,8 @@ export function threadFrames(kind: ThreadKind): FrameHandlers {
     [`${prefix}-send`]: send,
     [`${prefix}-history-req`]: withPlace((place, me, frame, hub) => {
       const before = number(frame, 'before');
-      const beforeId = text(frame, 'beforeId') || undefined;
       const aroundId = text(frame, 'aroundId') || undefined;
-      const { messages, hasMore, hasMoreNewer, span } = page(place.thread, { before, beforeId, aroundId });
+      const { messages, hasMore, hasMoreNewer, span } = page(place.thread, { before, aroundId });
       return {
         type: `${prefix}-history`,
         ...place.names(me.id),

@@ -80,7 +80,6 @@ export function markDelivered(thread: Thread, fromUserId: string, upToTs: number
 
 export interface PageRequest {
   readonly before?: number;
-  readonly beforeId?: string;
   readonly aroundId?: string;
 }
 
@@ -92,15 +91,15 @@ export interface TimeSpan {
 
 export const ALWAYS: TimeSpan = { from: 0, until: Number.POSITIVE_INFINITY };
 
-/** The newest page, the one before a message, or one with a message in its middle. */
-export function page(thread: Thread, { before, beforeId, aroundId }: PageRequest) {
+/** The newest page, the one before a time, or one with a message in its middle. */
+export function page(thread: Thread, { before, aroundId }: PageRequest) {
   const all = thread.messages;
   let end = all.length;
   if (aroundId !== undefined) {
     const at = all.findIndex((m) => m.id === aroundId);
     if (at >= 0) end = Math.min(all.length, at + PAGE_SIZE / 2);
   } else if (before !== undefined) {
-    const at = all.findIndex((m) => (beforeId ? m.id === beforeId : m.ts >= before));
+    const at = all.findIndex((m) => m.ts >= before);
     if (at >= 0) end = at;
   }
   const start = Math.max(0, end - PAGE_SIZE);

@@ -242,11 +242,7 @@ export const secretMessageFrames: FrameHandlers = {
     const place = placeWith(from.account, text(frame, 'withUserId'), hub);
     if (!place) return;
     const before = number(frame, 'before');
-    const beforeId = text(frame, 'beforeId');
-    const { messages, hasMore } = page(place.thread, {
-      ...(before !== undefined && { before }),
-      ...(beforeId && { beforeId }),
-    });
+    const { messages, hasMore } = page(place.thread, { before });
     const read = readOf(place.thread, place.other.id, from.account.id, hub.world);
     tell(
       from,
