@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { SECRET_LINKS_MAX } from '../../../e2e/limits';
 import type { RosterPage } from '../../../e2e/roster/rosterTypes';
 import { openAnyRoster } from '../../../e2e/roster/rosterV2';
 import { signResetLink } from '../../../e2e/roster/statements';
@@ -80,6 +81,16 @@ test('after the last device has left, the recovery key begins a new identity', a
   const another = phone('ana', 'Another');
   expect(await restore(another, code)).toBe('ok');
   expect(await readsAll(another, phones, sent)).toEqual(['before', 'after']);
+});
+
+test('a recovery key works however often the last device has left', async () => {
+  const { ana, code, phone } = await withRecoveryKey();
+  let last = ana;
+  for (let left = 0; left <= SECRET_LINKS_MAX + 1; left++) {
+    expect(await last.publish(await last.vault.removeSelf('ana'))).toBeNull();
+    last = phone('ana', 'New phone');
+    expect(await restore(last, code)).toBe('ok');
+  }
 });
 
 test('a restored phone learns a friend’s earlier identities, but none that the server makes up', async () => {

@@ -2,7 +2,7 @@
 import { b64u, wipe } from '../../../e2e/bytes';
 import { generateHk, hkFromSecret } from '../../../e2e/devices/hiddenKeys';
 import { heldHkIds, pausingLoopSteps, toNextRequest } from '../../../e2e/devices/keychain';
-import { sealRecoveryBlob, signRestoreAuth } from '../../../e2e/devices/recovery';
+import { recoveryAnchor, sealRecoveryBlob, signRestoreAuth } from '../../../e2e/devices/recovery';
 import { inStretches } from '../../../e2e/inStretches';
 import { aikPubOf, generateAik } from '../../../e2e/keys';
 import { SECRET_LINKS_MAX } from '../../../e2e/limits';
@@ -99,10 +99,9 @@ function signRestore(
   record: SecretVaultRecord,
   { run, blob, pin, keychain, verdict }: ReadyRun,
   removeOthers: boolean,
-): Restored | null {
+): Restored {
   const { userId, label, platform } = record;
   const { empty } = verdict;
-  if (empty && blob.links.length >= SECRET_LINKS_MAX) return null;
   const aik = empty ? generateAik() : new Uint8Array(blob.aikSk);
   const hkSk = generateHk();
   try {
@@ -131,7 +130,17 @@ function signRestore(
       toRosterHash: rosterHash,
       linkSig: link,
     };
-    const block = { recPub, anchorAikPub, anchor, links: [...blob.links, ...(step ? [step] : [])] };
+    const links = [...blob.links, ...(step ? [step] : [])];
+    // When there is no room for another link, the recovery key vouches for the new identity itself.
+    const block =
+      links.length <= SECRET_LINKS_MAX
+        ? { recPub, anchorAikPub, anchor, links }
+        : {
+            recPub,
+            anchorAikPub: roster.aikPub,
+            anchor: recoveryAnchor(run.keys.anchorKey, userId, roster.aikPub, recPub),
+            links: [],
+          };
     const frame: RestoreFrame = {
       ...signed,
       keys: {
@@ -220,7 +229,6 @@ export async function restorePublish(
   // The run may have ended, and its keys with it, while the question stood.
   if (!answer || core.restores.get(userId) !== run) return null;
   const restored = signRestore(core, record, ready, typeof answer === 'object' ? answer.removeOthers : true);
-  if (!restored) return null;
   run.walk.frame = restored.frame;
   await core.save({
     ...retirePending(record, now),
