@@ -142,7 +142,7 @@ export const SECRET_BACKFILL_BATCH = 32;
 
 // Held rosters (the last roster of each earlier identity) and pins.
 
-export const SECRET_HELD_ROSTERS_MAX = 4;
+export const SECRET_HELD_ROSTERS_MAX = 16;
 export const SECRET_HELD_ROSTERS_CARRIED_MAX = 2;
 export const SECRET_HELD_ROSTER_DEVICES_MAX = 32;
 export const SECRET_HELD_ROSTER_HK_IDS_MAX = 64;

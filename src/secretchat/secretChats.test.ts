@@ -516,10 +516,10 @@ test('after a phone was stolen the others go on under new keys, and friends hear
   expect(stolen.reads(ben.id)).not.toContain('after');
 });
 
-test('a phone that is let in reads everything, also after three others were lost', async () => {
+test('a friend, and a phone that is let in, read everything, also after five others were lost', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   const texts: string[] = [];
-  for (let lost = 0; lost <= 3; lost++) {
+  for (let lost = 0; lost <= 5; lost++) {
     if (lost > 0) {
       const { sdId } = certifiedView((await people.letIn(ada)).identity.state.vault)!;
       expect(await people.outcome(ada.identity.ownDevices.lostOrStolen([sdId]))).toBe('ok');
@@ -533,9 +533,12 @@ test('a phone that is let in reads everything, also after three others were lost
       await allRead(texts, [ada, ben.id], [ben, ada.id]);
     }
   }
-  const tablet = await people.letIn(ada);
+  ben.end();
+  const [tablet, again] = [await people.letIn(ada), people.phone(ben.account, ben.kept)];
+  await people.until('Ben is back', () => people.isReady(again));
   tablet.chats.threads.open(ben.id);
-  await allRead(texts, [tablet, ben.id]);
+  again.chats.threads.open(ada.id);
+  await allRead(texts, [tablet, ben.id], [again, ada.id]);
 });
 
 test.each([true, false])(

@@ -1,5 +1,5 @@
 // Whether a pin vouches for the device that a message names, at the identity and epoch that it names.
-import { heldRosterFor, PIN_REMOVED_MAX, trustedRosters } from '../roster/pin';
+import { heldRosterFor, mayHaveForgotten, trustedRosters } from '../roster/pin';
 import type { HeldRoster, RosterPin } from '../roster/rosterTypes';
 
 export type UnlistedStanding =
@@ -49,7 +49,7 @@ function inPinnedChain(pin: RosterPin, epoch: number, sdId: string): DeviceStand
     const wasListed = removed.addedEpoch <= epoch && epoch < removed.removedEpoch;
     return wasListed ? { kind: 'listed', device: removed } : NOT_LISTED;
   }
-  return pin.removed.length >= PIN_REMOVED_MAX ? { kind: 'forgotten' } : NOT_LISTED;
+  return mayHaveForgotten(pin) ? { kind: 'forgotten' } : NOT_LISTED;
 }
 
 function inHeldRoster(held: HeldRoster, pin: RosterPin, epoch: number, sdId: string): DeviceStanding {

@@ -435,4 +435,6 @@ test('a device is vouched for as long as a roster listed it', () => {
   expect(deviceAt(forgetful, ana, 6, device.sdId).kind).toBe('not-listed');
   const v1Pin = pinOf(openAnyRoster(signRoster(startV1, seedFor(ana))), 'ana', 1);
   expect(deviceAt(v1Pin, ana, 1, device.sdId).kind).toBe('listed');
+  const removed = Array.from({ length: 64 }, () => ({ ...device, removedEpoch: 1 }));
+  expect(deviceAt({ ...v1Pin, removed }, ana, 1, deviceV2(2).sdId).kind).toBe('forgotten');
 });

@@ -89,13 +89,8 @@ test('a held roster has room for the newest removed devices, and says when some 
     truncated: false,
     devices: [{ removedEpoch: 2 }],
   });
-  const many = ['a', 'b', 'c', 'd', 'e'].map((aikPubOfHeld) => ({ ...roster, aikPub: aikPubOfHeld }));
-  expect(addHeld(many.slice(0, 4), [many[4]!, many[1]!]).map((one) => one.aikPub)).toEqual([
-    'c',
-    'd',
-    'e',
-    'b',
-  ]);
+  const many = Array.from({ length: 17 }, (_, n) => ({ ...roster, aikPub: `${n}` }));
+  expect(addHeld(many.slice(0, 16), [many[16]!, many[1]!])).toEqual([...many.slice(2), many[1]]);
 });
 
 const link = { fromAikPub: aikPub, toAikPub: otherAikPub, link: 'sig' };

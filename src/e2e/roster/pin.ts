@@ -30,7 +30,7 @@ import type {
 import { ROSTER_VERSION, ZERO_HASH_B64 } from './rosterV1';
 import { hkIdOf, sameRecovery } from './rosterV2';
 
-export const PIN_REMOVED_MAX = 64;
+export const PIN_REMOVED_MAX = 512;
 export const PIN_HELD_AIKS_MAX = 16;
 
 /** False for an unreadable pin's empty `aikPub`, which must never pass for an identity. */
@@ -154,6 +154,9 @@ export const withEarlier = (pin: RosterPin, rosters: readonly HeldRoster[]): Ros
         heldRosters: addHeld(pin.heldRosters, rosters),
       };
 
+/** Whether devices may be missing among the removed ones: earlier versions of the app kept only 64. */
+export const mayHaveForgotten = ({ removed }: RosterPin): boolean => removed.length >= 64;
+
 /**
  * The record that a pin keeps of its identity once the account has left it; `kept` names the devices that the next
  * identity took over.
@@ -169,7 +172,7 @@ export function heldRosterOf(pin: RosterPin, kept: ReadonlySet<string>, closedBy
     aikPub: pin.aikPub,
     finalEpoch: pin.epoch,
     finalHash: pin.rosterHash,
-    truncated: removed.length < pin.removed.length || pin.removed.length >= PIN_REMOVED_MAX,
+    truncated: removed.length < pin.removed.length || mayHaveForgotten(pin),
     closedByLink,
     hkIdsTruncated: false,
     devices: [...current, ...removed].map(({ sdId, edPub, addedEpoch, removedEpoch }) => ({
