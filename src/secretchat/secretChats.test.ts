@@ -516,6 +516,22 @@ test('after a phone was stolen the others go on under new keys, and friends hear
   expect(stolen.reads(ben.id)).not.toContain('after');
 });
 
+test('a phone that missed two changes of the keys can write as soon as it is let in again', async () => {
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  const away = await people.letIn(ada);
+  away.cut();
+  for (let change = 0; change < 2; change++) {
+    const stolen = await people.letIn(ada);
+    const { sdId } = certifiedView(stolen.identity.state.vault)!;
+    expect(await people.outcome(ada.identity.ownDevices.lostOrStolen([sdId]))).toBe('ok');
+  }
+  away.connect();
+  await people.until('it has put its keys aside', () => away.identity.state.vault?.kind === 'device');
+  await people.letIn(ada, away);
+  void away.chats.sending.send(ben.id, 'back again');
+  await allRead(['back again'], [ben, ada.id]);
+});
+
 test('a friend, and a phone that is let in, read everything, also after five others were lost', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   const texts: string[] = [];

@@ -182,8 +182,9 @@ export class SecretSyncController implements Readable<SecretSyncState> {
     try {
       await core.readVault(login);
       identity.requestStatus();
-      await identity.claim(login);
       const isSynced = await core.still(login, own.sync());
+      // Only now: a connection can claim one device, and the walk may give this one new keys.
+      await identity.claim(login);
       await this.others.refreshAdded(login);
       await this.alerts.refresh();
       if (!isSynced) return false;
