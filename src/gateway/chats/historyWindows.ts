@@ -220,11 +220,10 @@ export class HistoryWindows {
   markResync(): void {
     for (const window of this.windows.values()) {
       const { now } = window;
-      const newest = now.at(-1);
-      if (!newest || window.place === 'present') continue;
-      const { cuts, dropUpTo } = pushResyncCut(window.cuts, newest.ts);
+      if (window.place === 'present') continue;
+      const { cuts, dropUpTo } = pushResyncCut(window.cuts, now.at(-1)?.ts ?? Number.NEGATIVE_INFINITY);
       window.cuts = cuts;
-      if (dropUpTo === undefined || now[0]!.ts > dropUpTo) continue;
+      if (dropUpTo === undefined || !now[0] || now[0].ts > dropUpTo) continue;
       this.put(
         window,
         now.filter((m) => m.ts > dropUpTo),
@@ -313,11 +312,13 @@ export class HistoryWindows {
   /** Leaves the window in the past when more was written while offline than the newest page holds. */
   private parkBeforeGap(window: HistoryWindow, page: HistoryFrame): boolean {
     if (!this.canJump || window.place !== 'behind' || page.aroundId !== undefined) return false;
-    const cut = gapCut(window.now, page, window.cuts);
-    if (cut === undefined) return false;
+    const { now, cuts } = window;
+    if (gapCut(now, page, cuts) === undefined) return false;
+    // Messages may be missing after each cut, so only what lies before the first one is whole.
+    const end = cuts.find((cut) => cut >= now[0]!.ts)!;
     this.put(
       window,
-      window.now.filter((m) => m.ts <= cut),
+      now.filter((m) => m.ts <= end),
       { place: 'past' },
     );
     return true;

@@ -439,12 +439,22 @@ describe('after a break', () => {
     ann.history.setActive(true, () => isReadingUp);
     again();
     dm(live);
-    history([live, newest]);
-    expect(loaded()).toEqual(isReadingUp ? [read.id] : [live.id, newest.id]);
+    // Before the newest page comes, the connection breaks once more.
+    again();
+    history([newest]);
+    expect(loaded()).toEqual([isReadingUp ? read.id : newest.id]);
     expect(ann.history.hasMoreNewer).toBe(isReadingUp);
     ann.history.returnToPresent?.();
     history([live, newest]);
     expect([loaded(), ann.history.hasMoreNewer]).toEqual([[live.id, newest.id], false]);
+  });
+
+  test('what was written meanwhile in an empty conversation can be loaded', () => {
+    history([], { hasMore: false });
+    again();
+    dm(from('ann', 200));
+    history([from('ann', 900)]);
+    expect(ann.history.hasMore).toBe(true);
   });
 
   test('a page asked for before a jump leaves no hole when the jump led close to the present', () => {

@@ -96,6 +96,12 @@ test('a history page without anything new changes nothing', () => {
   expect(messages).toBe(loaded);
 });
 
+test('a history page that begins between messages of the same time leaves them in order', () => {
+  const [first, ...others] = ['a', 'b', 'c'].map((id) => ({ id, ts: 10 }));
+  const all = [first!, ...others];
+  expect(mergeHistoryPage({ messages: all }, { messages: others, hasMore: true }).messages).toEqual(all);
+});
+
 test('messages before a forgotten cut are dropped', () => {
   let cuts: readonly number[] = [];
   for (let ts = 1; ts <= MAX_RESYNC_CUTS; ts++) {

@@ -75,11 +75,14 @@ function join<M extends Dated>(
   const held = new Map(window.slice(start).map((m) => [m.id, m]));
   const missing = window.slice(start, Math.max(start, end)).filter((m) => !ids.has(m.id));
   // Several messages can have the same `ts`, and the page may begin between them.
-  const stays = new Set(missing.filter((m) => m.ts === from || (isNews(m) && m.ts > pageEnd)));
+  const older = missing.filter((m) => m.ts === from);
+  const newer = missing.filter((m) => isNews(m) && m.ts > pageEnd);
+  const stays = new Set([...older, ...newer]);
   const messages = sorted([
     ...window.slice(0, start),
+    ...older,
     ...inPage.map((m) => asHeld(m, held.get(m.id))),
-    ...stays,
+    ...newer,
     ...window.slice(Math.max(start, end)).filter((m) => !ids.has(m.id)),
   ]);
   const isSame = messages.length === window.length && messages.every((m, at) => m === window[at]);
@@ -113,10 +116,13 @@ export function mergeHistoryPage<M extends Dated>(
     return { ...join(newer, page, isNews), hasMore: pageHasMore, hasMoreNewer: false };
   }
   // A page that doesn't reach back to the start of the window says nothing about older messages.
-  const reachesStart = window.length === 0 || pageReachesBackTo(page) <= window[0]!.ts;
+  const start = window[0]?.ts ?? Number.POSITIVE_INFINITY;
+  const reachesStart = pageReachesBackTo(page) <= start;
+  // Nothing may be loaded from before a cut, for instance once it was deleted.
+  const startsAfterGap = cuts.some((cut) => cut < start);
   return {
     ...join(window, page, isNews),
-    hasMore: reachesStart ? pageHasMore : (hasMore ?? pageHasMore),
+    hasMore: reachesStart ? pageHasMore : startsAfterGap || (hasMore ?? pageHasMore),
     hasMoreNewer: isOlder && hasMoreNewer,
   };
 }
