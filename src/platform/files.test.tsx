@@ -1,4 +1,4 @@
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { createFolder, databaseFiles, type FileBackend, privateFiles } from './files';
 
 const bytes = (text: string) => new TextEncoder().encode(text);
@@ -76,7 +76,11 @@ describe.each(backends)('files in %s', (_, backend) => {
       await folder.write(name, bytes('x'));
       await (await backend(where)).delete(name);
     }
+    // The first attempt to delete such a file fails in a private window.
+    const remove = vi.spyOn(FileSystemDirectoryHandle.prototype, 'removeEntry');
+    remove.mockRejectedValueOnce(new DOMException('', 'InvalidStateError'));
     await folder.delete('b');
+    remove.mockRestore();
     expect(folder.names()).toEqual(['a']);
     expect(await folder.blob('a')).toBeNull();
     expect(folder.stat('a')).toBeNull();

@@ -277,7 +277,11 @@ export async function privateFiles(folder: string): Promise<FileBackend> {
         },
       };
     },
-    delete: async (name) => void (await unlessGone(directory.removeEntry(onDisk(name)))),
+    async delete(name) {
+      const remove = () => unlessGone(directory.removeEntry(onDisk(name)));
+      // If the browser has deleted the contents, the first attempt fails, but takes the name away.
+      await remove().catch(remove);
+    },
     async move(from, to) {
       const handle = await directory.getFileHandle(onDisk(from));
       await (handle as MovableHandle).move(onDisk(to));

@@ -25,7 +25,9 @@ export function useMediaFile(attachment: Attachment, senderId: string) {
     cancel: file.cancel,
     async open() {
       const isOpen = await client.open(attachment, senderId);
-      setNote(isOpen ? null : 'No app on this phone can open this file.');
+      const isHere = client.isLocal(attachment, senderId);
+      const refusal = isHere ? 'No app on this phone can open this file.' : SAVE_NOTICES.unavailable;
+      setNote(isOpen ? null : refusal);
     },
     save: async () => setNote(SAVE_NOTICES[await client.save(attachment, senderId)]),
   };
