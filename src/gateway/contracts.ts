@@ -20,7 +20,7 @@ export interface KeptSends {
   settle(nonce: string): void;
   /** Keeps the text in the outbox as failed, for the person to retry or discard. */
   fail(nonce: string, reason: SendFailureReason): void;
-  /** Queues a text again that never reached the server, under the same nonce. */
+  /** Queues a text again that never reached the server, under the same nonce. A failed one stays as it is. */
   sendAgain(nonce: string): void;
 }
 

@@ -179,9 +179,9 @@ export class PendingSends {
         continue;
       }
       this.searches.delete(nonce);
-      if (failed !== undefined) continue;
+      // The outbox then knows that the text was never stored, so that no later sign-in looks for a failed one again.
       if (search.ifMissing === 'send again') this.options.sends.sendAgain(nonce);
-      else this.fail(conversation, new Set([nonce]), 'timeout');
+      else if (failed === undefined) this.fail(conversation, new Set([nonce]), 'timeout');
     }
   }
 

@@ -106,6 +106,20 @@ describe('a send', () => {
     expect([rows(), line.kept.open]).toEqual([[], []]);
   });
 
+  test('that failed is looked for at the next sign-in, but not at each one', async () => {
+    ann.send('Hi');
+    await clock.advance(25_000);
+    history([], { hasMore: false });
+    for (const asked of [['dm-history-req'], []]) {
+      sent.length = 0;
+      dms.handle({ type: 'auth-ok', features: {} });
+      dms.restoreOutbox(line.kept.open);
+      expect(sent.map(({ type }) => type)).toEqual(asked);
+      history([], { hasMore: false });
+    }
+    expect(rows()).toMatchObject([{ body: 'Hi', failed: 'timeout' }]);
+  });
+
   test('that the server refused is retried under a new nonce', () => {
     ann.send('Hi');
     const { nonce } = rows()[0]!;

@@ -188,9 +188,9 @@ export class Outbox {
     this.replace(nonce, (entry) => (entry.failed === failed ? entry : { ...entry, failed }));
   }
 
-  /** The text never reached the server: it waits again, in its old place. */
+  /** The text never reached the server: unless it has failed, it waits again, in its old place. */
   sendAgain(nonce: string): void {
-    this.replace(nonce, ({ msg, queuedAt }) => ({ msg, queuedAt }));
+    this.replace(nonce, ({ writtenAt: _, ...entry }) => entry);
   }
 
   clear(): void {
