@@ -208,6 +208,10 @@ test('a frame that must not be repeated is reported as in doubt when the connect
   await clock.advance(1000);
   signIn();
   expect(written()).toEqual([]);
+  // The server may not echo the nonces of group texts.
+  client.send({ type: 'group-send' });
+  last().drop();
+  expect(told).toEqual(['waits', 'may be lost', 'may be lost']);
 });
 
 test('frames declared as `soon` wait ten seconds for the connection, and do not outlive the app', async () => {

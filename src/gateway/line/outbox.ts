@@ -29,7 +29,7 @@ interface OutboxOptions {
   readonly onDrop?: ((entries: readonly OutboxEntry[]) => void) | undefined;
   /** Called when a change other than a text was dropped: it had waited too long, or the outbox was full. */
   readonly onLost?: (() => void) | undefined;
-  /** Called when the connection breaks before a `once` frame was confirmed: it may have arrived or not. */
+  /** Called when the connection breaks before a frame that isn't repeated was confirmed: it may have arrived or not. */
   readonly onDoubt?: (() => void) | undefined;
 }
 
@@ -39,7 +39,7 @@ export class Outbox {
   private entries: readonly OutboxEntry[] = [];
   /** Nonces of the texts written on the current connection, which delivers them in order. */
   private readonly underWay = new Set<string>();
-  /** `repeated` and `once` frames written on the current connection and not confirmed yet. */
+  /** Frames written on the current connection that no nonce settles, and that no ping has confirmed yet. */
   private readonly unconfirmed = new UnconfirmedFrames<OutboxEntry>();
   /** Until the saved entries are read, texts wait: some of those may have to go out first. */
   private isRestored: boolean;
@@ -123,7 +123,7 @@ export class Outbox {
   lineLost(): void {
     this.underWay.clear();
     const lost = this.unconfirmed.lineLost();
-    if (lost.some(({ msg }) => this.wordOf(msg) === 'once')) this.options.onDoubt?.();
+    if (lost.some(({ msg }) => this.wordOf(msg) !== 'repeated')) this.options.onDoubt?.();
   }
 
   /** Called at sign-in, when the server has said what it supports. */
@@ -213,9 +213,9 @@ export class Outbox {
   private staysUntilProven = (frame: Frame): boolean =>
     this.unconfirmed.isAnswering && this.wordOf(frame) === 'repeated';
 
-  /** Whether the frame is tracked until the server is known to have it. */
+  /** Whether a frame that no nonce settles is tracked until the server is known to have it. */
   private isFollowed = (frame: Frame): boolean =>
-    this.staysUntilProven(frame) || (this.unconfirmed.isAnswering && this.wordOf(frame) === 'once');
+    this.unconfirmed.isAnswering && ['repeated', 'once', 'kept'].includes(this.wordOf(frame));
 
   /** False for a written text that the server will not confirm: nothing would ever remove it. */
   private canSettle = (entry: OutboxEntry): boolean =>
