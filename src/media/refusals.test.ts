@@ -18,6 +18,7 @@ test('only files and profile pictures that fail show a notice', async () => {
   const files = {
     transfersWith: () => [],
     sendFile: async () => outcome.file,
+    maxBytes: () => 10 * 1024 ** 2,
     open: async () => outcome.opens,
     holdsFile: () => holdsFile,
     saveToDevice: async () => null,
@@ -35,7 +36,7 @@ test('only files and profile pictures that fail show a notice', async () => {
   Object.assign(outcome, { file: 'too-large', avatar: 'expired', opens: false });
   await tryAll();
   expect(showNotice.mock.calls.flat()).toEqual([
-    'Files must be under 64 MB to send from a phone.',
+    'Files must be under 10 MB to send from a phone.',
     'No app on this phone can open that file.',
     'That took too long — try again.',
   ]);

@@ -15,8 +15,8 @@ export type AvatarRefusal = 'too-large' | 'unreadable' | 'unavailable' | 'expire
 export interface MobileFiles {
   /** Ids of the transfers that this phone is working on. */
   readonly running: ReadonlySet<string>;
-  /** Whether the server relays files. */
-  canSend(): boolean;
+  /** The largest file that can be sent, in bytes; 0 if the server relays none. */
+  maxBytes(): number;
   /** Whether a received file is on this phone. */
   holdsFile(transferId: string): boolean;
   transfersWith(userId: string): readonly TransferView[];
@@ -43,12 +43,12 @@ export interface AvatarControls {
 
 type ShowNotice = NoticeBoard['showNotice'];
 
-const FILE_NOTICES: Readonly<Record<FileSendRefusal, string>> = {
-  'too-large': `Files must be under ${formatBytes(MOBILE_RELAY_MAX_BYTES)} to send from a phone.`,
+const fileNotices = (maxBytes: number): Readonly<Record<FileSendRefusal, string>> => ({
+  'too-large': `Files must be under ${formatBytes(maxBytes)} to send from a phone.`,
   unreadable: "Couldn't read that file.",
   unavailable: "This server can't relay files.",
   offline: "Couldn't reach the server — try sending it again.",
-};
+});
 
 const AVATAR_NOTICES: Readonly<Record<AvatarRefusal, string>> = {
   'too-large': "Couldn't shrink that image enough — try a different one.",
@@ -65,7 +65,7 @@ export const dmFilesWith = (userId: string, files: MobileFiles, showNotice: Show
   running: files.running,
   async onSend() {
     const refusal = await files.sendFile(userId);
-    if (refusal) showNotice(FILE_NOTICES[refusal]);
+    if (refusal) showNotice(fileNotices(files.maxBytes())[refusal]);
   },
   onSave: files.saveIncoming,
   onDecline: files.declineIncoming,

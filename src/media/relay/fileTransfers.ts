@@ -247,7 +247,7 @@ export function createFileTransfers(hosts: FileTransferHosts) {
     },
     removeLocal: (transferId: string) => store.receivedFiles.delete(transferId),
     holdsFile: (transferId: string) => store.receivedFiles.has(transferId),
-    canSend: () => limit() > 0,
+    maxBytes: limit,
     acceptOffer: (transferId: string) => void send({ type: 'file-accept', transferId }),
     sendFileComplete: (transferId: string, ok: boolean) =>
       void send({ type: 'file-complete', transferId, ok }),

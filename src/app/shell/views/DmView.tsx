@@ -51,7 +51,7 @@ function useSecretEntry(userId: string) {
 function useFiles(userId: string) {
   const { gateway } = usePhone();
   const { showNotice } = useOverShell().notices;
-  const files = useGatewayValue(gateway, (g) => (g.files.canSend() ? g.files : null));
+  const files = useGatewayValue(gateway, (g) => (g.files.maxBytes() > 0 ? g.files : null));
   return useMemo(
     () => (files ? dmFilesWith(userId, files, showNotice) : undefined),
     [userId, files, showNotice],
