@@ -100,7 +100,7 @@ test('only a list received after the refresh proves a request gone, and unknown 
   expect(desk.clock.pending).toBe(0);
 });
 
-test('absences are asked for as far as they can be known, at most 92 days at once', () => {
+test('absences are asked for as far as they can be known, 92 days at a time', () => {
   const desk = createTimeDesk(
     { features: { teamAbsences: true }, community: { ...company, scheduleHorizonDays: 200 } },
     clockAt(),
@@ -116,12 +116,15 @@ test('absences are asked for as far as they can be known, at most 92 days at onc
     toDay: '2026-06-03',
     members: ['ann', 'boss', 'gone'].map((userId) => ({ userId, spans: [span] })),
   });
-  expect(team.get()).toMatchObject({
-    state: 'ready',
-    out: [{ userId: 'boss', ...span }],
-    own: [{ userId: 'ann' }],
-  });
-  expect([desk.sent(), team.get().covers('2026-03-04', '2026-06-04')]).toEqual([[], false]);
+  expect([team.get().state, team.get().covers('2026-03-04', '2026-06-04')]).toEqual(['loading', false]);
+  const next = { fromDay: '2026-06-04', toDay: '2026-09-03' };
+  expect(desk.sent()).toMatchObject([next]);
+  const later = { fromDay: '2026-06-20', toDay: '2026-06-21' };
+  desk.take('team-absences', { ...next, members: [{ userId: 'boss', spans: [later] }] });
+  expect(team.get()).toMatchObject({ state: 'ready', out: [span, later], own: [{ userId: 'ann' }] });
+  expect([desk.sent(), team.get().covers('2026-03-04', '2026-06-04')]).toEqual([[], true]);
+  desk.reconnect();
+  expect(desk.sent()).toContainEqual(expect.objectContaining({ fromDay: '2026-03-04', toDay: '2026-06-03' }));
   team.setRange({ fromDay: '2027-01-01', toDay: '2027-01-02' });
   expect(team.get().state).toBe('off');
 });

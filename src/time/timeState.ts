@@ -5,7 +5,7 @@ import type { ReadBy } from '../gateway/readers';
 import type { Handlers } from '../gateway/synchroniser';
 import type { Clock } from '../platform/clock';
 import { createStore, patch } from '../state/store';
-import { compareDays, DAY_MS } from '../vocabulary/dates/calendar';
+import { compareDays, DAY_MS, shiftDay } from '../vocabulary/dates/calendar';
 import { foldRecentCorrections, mergeDeviationRanges } from '../vocabulary/dates/deviationRanges';
 import { given } from '../vocabulary/given';
 import { MAX_RECENT_CORRECTIONS_LISTED, RECENT_CORRECTIONS_DAYS } from '../vocabulary/limits';
@@ -114,8 +114,8 @@ type TimeFrame = Readonly<Record<string, unknown>> & { readonly communityId: str
 
 interface Read {
   readonly field: Field;
-  /** The part of the frame that is kept. */
-  readonly value: (frame: TimeFrame, now: number) => unknown;
+  /** The part of the frame that is kept. `held`: the community's entry so far. */
+  readonly value: (frame: TimeFrame, now: number, held: unknown) => unknown;
   /** The frame's field by which `value` is filed within the community's entry. */
   readonly by?: 'userId' | 'leaveYear';
   /** The lists that the frame's `scope` chooses from, each with its stale mark; any other scope means the first. */
@@ -214,8 +214,8 @@ export function createTimeState(clock: Pick<Clock, 'now'>) {
   function take({ field, by, value, scopes, mark, applied }: Read, frame: TimeFrame): void {
     const { communityId } = frame;
     const scope = scopes && (scopes.find(([name]) => name === frame.scope) ?? scopes[0]);
-    const taken = value(frame, clock.now());
     update(field, communityId, (held) => {
+      const taken = value(frame, clock.now(), held);
       if (by) return withKey((held ?? none) as PerMember<unknown>, frame[by] as string, taken) as typeof held;
       return (scope ? { ...held, [scope[0]]: taken } : taken) as typeof held;
     });
@@ -396,9 +396,17 @@ function others<T extends { readonly userId: string }>(
   return list?.some((item) => gone.has(item.userId)) ? list.filter((item) => !gone.has(item.userId)) : list;
 }
 
-function absencesOf(frame: object): TeamAbsences {
+/** One answer covers only so many days; those that follow the held ones are added to them. */
+function absencesOf(frame: object, _now: number, entry: unknown): TeamAbsences {
   const { fromDay, toDay, members } = frame as ReadBy<(typeof timeFrames)['team-absences']>;
-  return { fromDay, toDay, byUser: new Map(members.map((m) => [m.userId, m.spans])) };
+  const held = entry as TeamAbsences | undefined;
+  const before = held && shiftDay(held.toDay, 1) === fromDay ? held : { fromDay, byUser: none };
+  const byUser = new Map<string, readonly TeamAbsence[]>(before.byUser);
+  for (const { userId, spans } of members) {
+    const earlier = byUser.get(userId)?.filter((span) => span.toDay < fromDay) ?? [];
+    byUser.set(userId, [...earlier, ...spans]);
+  }
+  return { fromDay: before.fromDay, toDay, byUser };
 }
 
 type Days = Pick<TeamAbsence, 'fromDay' | 'toDay'>;

@@ -3,9 +3,8 @@ import type { Clock } from '../../platform/clock';
 import { createStore } from '../../state/store';
 import type { Community } from '../../vocabulary/community/communities';
 import { isCompanyCommunity } from '../../vocabulary/community/communityKinds';
-import { dayKey, earlierDay, laterDay, shiftDay } from '../../vocabulary/dates/calendar';
+import { dayKey, earlierDay, laterDay } from '../../vocabulary/dates/calendar';
 import { deviceTimeZone } from '../../vocabulary/dates/zones';
-import { MAX_TEAM_ABSENCE_RANGE_DAYS } from '../../vocabulary/limits';
 import { createAskCycle, needsOf } from '../askCycle';
 import { scheduleZone, workClock } from '../hours/schedules';
 import { type DaySpan, leaveAbsence, type OutEntry } from '../leave/absences';
@@ -63,26 +62,18 @@ interface Focus {
   readonly state: 'looking' | 'found' | 'gone';
 }
 
-/** The days of all requested leave, or as many of them as one answer covers, with those of the focused request. */
-function daysOf(
-  items: readonly TimeInboxItem[],
-  focusedId: string | undefined,
-  today: string,
-): DaySpan | null {
+/** The days of all requested leave. */
+function daysOf(items: readonly TimeInboxItem[], today: string): DaySpan | null {
   const leave = items.filter((item) => item.kind === 'leave' && item.fromDay && item.toDay >= today);
   const [first] = leave;
   if (!first) return null;
-  const all = leave.reduce<DaySpan>(
+  return leave.reduce<DaySpan>(
     (days, { fromDay, toDay }) => ({
       fromDay: earlierDay(days.fromDay, fromDay),
       toDay: laterDay(days.toDay, toDay),
     }),
     first,
   );
-  const focused = leave.find((item) => item.id === focusedId);
-  if (!focused) return all;
-  const edge = shiftDay(focused.toDay, 1 - MAX_TEAM_ABSENCE_RANGE_DAYS);
-  return { fromDay: laterDay(all.fromDay, edge), toDay: all.toDay };
 }
 
 export function createApprovals(
@@ -179,7 +170,7 @@ export function createApprovals(
           [!schedules?.has(selfId), 'schedules', () => time.requestMemberSchedules(id, selfId)],
         ),
       );
-      const days = daysOf(items, focused.get()?.requestId, dayKey(clock.now()));
+      const days = daysOf(items, dayKey(clock.now()));
       setDays(days);
       followFocus(refreshed && authed);
       const held = armed.get();

@@ -43,21 +43,29 @@ export function createTeamAbsences(
   const community = () => gateway.communities.all.get(id) ?? first;
   const isAvailable = () => isCompanyCommunity(community().kind) && gateway.features.teamAbsences === true;
 
-  /** The shown days as far as absences are known ahead, limited to what one answer covers. */
-  function wantedDays() {
-    const shown = range.get();
+  function knownAhead(): DaySpan {
     const { scheduleHorizonDays = SCHEDULE_HORIZON_DEFAULT_DAYS } = community();
-    const window = teamAbsenceWindow(dayKey(clock.now()), scheduleHorizonDays);
-    const wanted = shown?.fromDay && shown.toDay && isAvailable() ? clampDays(shown, window) : null;
-    if (!wanted) return null;
-    const { fromDay } = wanted;
-    const lastAsked = earlierDay(shiftDay(fromDay, MAX_TEAM_ABSENCE_RANGE_DAYS - 1), window.toDay);
-    return { fromDay, lastAsked, lastNeeded: earlierDay(wanted.toDay, lastAsked) };
+    return teamAbsenceWindow(dayKey(clock.now()), scheduleHorizonDays);
   }
 
-  function isCovered(wanted: NonNullable<ReturnType<typeof wantedDays>>): boolean {
+  /** The shown days as far as absences are known ahead. */
+  function wantedDays(): DaySpan | null {
+    const shown = range.get();
+    return shown?.fromDay && shown.toDay && isAvailable() ? clampDays(shown, knownAhead()) : null;
+  }
+
+  function isCovered({ fromDay, toDay }: DaySpan): boolean {
     const held = gateway.time.teamAbsences.get(id);
-    return held !== undefined && held.fromDay <= wanted.fromDay && held.toDay >= wanted.lastNeeded;
+    return held !== undefined && held.fromDay <= fromDay && held.toDay >= toDay;
+  }
+
+  /** The wanted days from the first missing one on, as many as one answer covers. */
+  function missingDays({ fromDay }: DaySpan, isStale: boolean): DaySpan {
+    const held = gateway.time.teamAbsences.get(id);
+    const isBegun = !isStale && held !== undefined && held.fromDay <= fromDay && held.toDay >= fromDay;
+    const first = isBegun ? shiftDay(held.toDay, 1) : fromDay;
+    const last = shiftDay(first, MAX_TEAM_ABSENCE_RANGE_DAYS - 1);
+    return { fromDay: first, toDay: earlierDay(last, knownAhead().toDay) };
   }
 
   function readState(): ReadState {
@@ -91,13 +99,13 @@ export function createTeamAbsences(
     },
     follow() {
       const wanted = wantedDays();
-      const { fromDay = '', lastAsked = '' } = wanted ?? {};
       const isStale = !!gateway.time.leaveStale.get(id)?.absences;
+      const { fromDay, toDay } = wanted ? missingDays(wanted, isStale) : { fromDay: '', toDay: '' };
       cycle.follow(
         needsOf([
           wanted !== null && (isStale || !isCovered(wanted)),
-          `${fromDay} ${lastAsked}`,
-          () => gateway.time.requestTeamAbsences(id, fromDay, lastAsked),
+          `${fromDay} ${toDay}`,
+          () => gateway.time.requestTeamAbsences(id, fromDay, toDay),
         ]),
       );
     },
