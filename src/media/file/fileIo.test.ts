@@ -117,7 +117,9 @@ test('an upload survives a dead line and a busy server, but not a refusal or its
   expect(transfers.requests.map(({ headers }) => headers)).toEqual(Array(3).fill(grant.headers));
   faults({ status: 413 });
   expect(await put()).toBe(413);
-  faults({ breaksAt: 0 }, { breaksAt: 9 }, { breaksAt: SIZE });
+  faults({ breaksAt: 0 }, { breaksAt: 9 }, { breaksAt: 0 });
+  expect(await put()).toBe(200);
+  faults({ breaksAt: 0 }, { breaksAt: 9 }, { breaksAt: 0 }, { breaksAt: SIZE });
   await expect(put()).rejects.toThrow('The line broke');
   transfers.requests.length = 0;
   await expect(put(AbortSignal.abort(new Error('left')))).rejects.toThrow('left');
