@@ -92,10 +92,18 @@ test('an unsent item goes at once, and one on its way does not come back', async
 
   await clock.advance(7 * 24 * 60 * MINUTE);
   expect(await store.evidenceFile(image('kept'), 'received')).toBeNull();
-  await folder.write('partial/half.part/0', new Uint8Array(9));
+  // Of a direct transfer, all parts stay for a day after the last one came.
+  const began = Date.now();
+  const dates = vi.spyOn(Date, 'now');
+  for (const hours of [0, 20]) {
+    dates.mockReturnValue(began + hours * 60 * MINUTE);
+    await folder.write(`partial/half.part/${hours}`, new Uint8Array(9));
+  }
+  dates.mockRestore();
+  clock.setNow(began + 43 * 60 * MINUTE);
   await store.sweepOld();
-  expect(folder.names()).toEqual(['partial/half.part/0']);
-  clock.setNow(Date.now() + 25 * 60 * MINUTE);
+  expect(folder.names()).toHaveLength(2);
+  clock.setNow(began + 45 * 60 * MINUTE);
   await store.sweepOld();
   expect(folder.names()).toEqual([]);
 });

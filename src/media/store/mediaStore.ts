@@ -232,11 +232,15 @@ export function createMediaStore({ media, clock }: MediaStoreHosts): AccountMedi
     onUnsent: unsentListeners.add,
     async sweepOld() {
       const now = clock.now();
+      await media().ready;
+      // A direct transfer consists of many files. The first may be days old while the last still arrive.
+      const transferOf = (path: string) => path.slice(0, path.lastIndexOf('/'));
+      const isRecent = (path: string) => now - (media().stat(path)?.modifiedAt ?? now) <= PARTIAL_LIFE_MS;
+      const recent = new Set(media().names(PARTIAL).filter(isRecent).map(transferOf));
       const isDue = (path: string) =>
         path.startsWith(PARTIAL)
-          ? now - (media().stat(path)?.modifiedAt ?? now) > PARTIAL_LIFE_MS
+          ? !recent.has(transferOf(path))
           : path.startsWith(QUARANTINE) && quarantineDue(path.slice(QUARANTINE.length), now);
-      await media().ready;
       await Promise.all(media().names().filter(isDue).map(remove));
     },
     stats: () => ({ own: countOf('own/'), received: countOf('received/') }),
