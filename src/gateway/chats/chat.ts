@@ -111,7 +111,9 @@ export function createChat(threads: Threads, place: ChatPlace): Chat {
         return windows.at(id).hasMore !== undefined;
       },
       get hasMore() {
-        return windows.at(id).hasMore ?? false;
+        // Before the first page has come, there may be others before a live message.
+        const { hasMore, now } = windows.at(id);
+        return hasMore ?? now.length > 0;
       },
       get hasMoreNewer() {
         return windows.at(id).isParked;

@@ -4,6 +4,7 @@ import type { MobileGateway } from '../../../phone/mobileGateway';
 import { createStore } from '../../../state/store';
 import { channelConversation } from '../../community/channelConversation';
 import type { Conversation } from '../../thread/conversation';
+import { isGoneFromWindow } from '../../thread/list/loadedWindow';
 import { dmConversation } from './dmConversation';
 import { groupConversation } from './groupConversation';
 
@@ -120,12 +121,14 @@ test.each(Object.entries(kinds))(
   },
 );
 
-test("a message that arrives before the history doesn't mark the history as loaded", async () => {
+test('a message that arrives before the history tells neither that it is loaded nor that others were deleted', async () => {
   const { phone, signIn, deliver } = await startTestPhone();
   await signIn();
   deliver(account[0]!, { type: 'dm', message: message({ toUserId: 'me' }) });
   const { history } = kinds.direct!(phone.gateway);
   expect([history.messages.length, history.isLoaded]).toEqual([1, false]);
+  // A draft may hold a reply to an older message, or an edit of it.
+  expect(isGoneFromWindow({ id: '0', ts: 0 }, history)).toBe(false);
   deliver({ type: 'dm-history', withUserId: 'ann', messages: [], hasMore: false });
   expect(history.isLoaded).toBe(true);
 });
