@@ -1,4 +1,5 @@
 import { openDB } from 'idb';
+import { lastingDatabase } from './lastingDatabase';
 import { notePending } from './pendingWork';
 import { randomUuid } from './random';
 
@@ -291,20 +292,23 @@ export async function privateFiles(folder: string): Promise<FileBackend> {
 
 /** For browsers without a writable private file system, and for pages on plain http. */
 export async function databaseFiles(folder: string): Promise<FileBackend> {
-  const db = await openDB<{ files: { key: string; value: { blob: Blob; modifiedAt: number } } }>(
-    `rozerivu-files-${folder}`,
-    1,
-    { upgrade: (fresh) => void fresh.createObjectStore('files') },
+  const ready = lastingDatabase((terminated) =>
+    openDB<{ files: { key: string; value: { blob: Blob; modifiedAt: number } } }>(
+      `rozerivu-files-${folder}`,
+      1,
+      { upgrade: (fresh) => void fresh.createObjectStore('files'), terminated },
+    ),
   );
+  await ready();
   return {
     async list() {
       const found: [string, FileStat][] = [];
-      for await (const { key, value } of db.transaction('files').store) {
+      for await (const { key, value } of (await ready()).transaction('files').store) {
         found.push([key, { size: value.blob.size, modifiedAt: value.modifiedAt }]);
       }
       return found;
     },
-    read: async (name) => (await db.get('files', name))?.blob ?? null,
+    read: async (name) => (await (await ready()).get('files', name))?.blob ?? null,
     async open(name) {
       let parts: (Blob | Uint8Array<ArrayBuffer>)[] = [];
       return {
@@ -312,16 +316,16 @@ export async function databaseFiles(folder: string): Promise<FileBackend> {
           parts.push(data instanceof Blob ? data : data.slice());
         },
         async close() {
-          await db.put('files', { blob: new Blob(parts), modifiedAt: Date.now() }, name);
+          await (await ready()).put('files', { blob: new Blob(parts), modifiedAt: Date.now() }, name);
         },
         async abort() {
           parts = [];
         },
       };
     },
-    delete: (name) => db.delete('files', name),
+    delete: async (name) => (await ready()).delete('files', name),
     async move(from, to) {
-      const change = db.transaction('files', 'readwrite');
+      const change = (await ready()).transaction('files', 'readwrite');
       const value = await change.store.get(from);
       if (value) await change.store.put(value, to);
       await change.store.delete(from);

@@ -1,4 +1,5 @@
 import { type DBSchema, type IDBPDatabase, openDB } from 'idb';
+import { lastingDatabase } from './lastingDatabase';
 import { notePending } from './pendingWork';
 
 export interface SecureStore {
@@ -17,12 +18,16 @@ interface Schema extends DBSchema {
 
 const SEALING_KEY = 'sealing';
 
-async function open(name: string): Promise<{ db: IDBPDatabase<Schema>; key: CryptoKey }> {
+async function open(
+  name: string,
+  terminated: () => void,
+): Promise<{ db: IDBPDatabase<Schema>; key: CryptoKey }> {
   const db = await openDB<Schema>(name, 1, {
     upgrade(fresh) {
       fresh.createObjectStore('keys');
       fresh.createObjectStore('values');
     },
+    terminated,
   });
   const known = await db.get('keys', SEALING_KEY);
   if (known) return { db, key: known };
@@ -39,14 +44,7 @@ async function open(name: string): Promise<{ db: IDBPDatabase<Schema>; key: Cryp
 }
 
 export function createSecureStore(name = 'rozerivu-secure'): SecureStore {
-  let opened: ReturnType<typeof open> | null = null;
-  const ready = () => {
-    opened ??= open(name).catch((error) => {
-      opened = null;
-      throw error;
-    });
-    return opened;
-  };
+  const ready = lastingDatabase((closed) => open(name, closed));
 
   const told = <T>(what: string, work: Promise<T>): Promise<T> =>
     notePending(
