@@ -342,3 +342,17 @@ test('a new account counts as made here once, for an hour, on its own server, al
   clock.setNow(clock.now() + 3_600_001);
   expect(await notes.take('wss://a', 'ann@example.org')).toBe(false);
 });
+
+test('what was unsent outlives the end of the session even if the store can’t be read at that moment', async () => {
+  const store = createFakeSecureStore({ [TOKEN]: 't1' });
+  const { session } = setUp({}, {}, store);
+  const forget = vi.fn();
+  session.keepForOwner({ forget, setAside() {} });
+  await settle();
+  session.onGatewayAuth(ann);
+  await settle();
+  store.broken = true;
+  session.onGatewayAuth(null, 'expired');
+  await settle();
+  expect([session.state.phase, forget.mock.calls.length]).toEqual(['signed-out', 0]);
+});

@@ -346,9 +346,9 @@ export class Session {
     });
     await Promise.all(aside);
     if (overtaken) return;
-    // Without a stored owner, nobody could tell later whose data it is.
-    const isOwned = isKept && !!(await this.storing.run(() => this.host.tokenStore.getOwner()));
-    await this.forgetAccount(isOwned);
+    // Without a stored owner, nobody could tell later whose data it is. A store that can't be read may hold one.
+    const isOwnerless = await this.storing.run(async () => !(await this.host.tokenStore.getOwner()));
+    await this.forgetAccount(isKept && !isOwnerless);
   }
 
   /** Starts all deletions at once, so that none of them runs into the next account. */
