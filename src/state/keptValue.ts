@@ -21,6 +21,11 @@ export class KeptValue<T> {
     private readonly text: Text<T>,
   ) {}
 
+  /** False as long as the stored value isn't known, as after a failed `load`. */
+  get isKnown(): boolean {
+    return this.early === null;
+  }
+
   async load(): Promise<T> {
     await this.cell.inTurn(({ read }) => this.learn(read));
     return this.store.get();

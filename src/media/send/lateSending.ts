@@ -70,7 +70,7 @@ export function createLateSending(hosts: Hosts): LateSending {
     },
     dispose() {
       restoring = {};
-      void made?.then((sending) => sending.stop()).catch(() => {});
+      void made?.then((sending) => sending.setAside()).catch(() => {});
     },
   };
 }

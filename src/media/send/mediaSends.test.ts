@@ -351,3 +351,40 @@ test('a change of account ends running sends, and their late results change noth
   expect([post.mock.calls.length, draft(), showNotice.mock.calls.length]).toEqual([0, null, 0]);
   expect(running.isBusy.get()).toBe(false);
 });
+
+test('attachments in a composer pass to a window that takes over while they are being restored', async () => {
+  const kept = disk();
+  const draft = { text: '', picked: [], retention: null, uploadError: null, uploadRefusal: null };
+  const first = start(kept);
+  first.drafts.stashDraft(KEY, { ...draft, tray: [preparedImage('a')] }, () => {});
+  await vi.waitFor(() => expect(kept.media.names()).toHaveLength(1));
+  first.end();
+
+  const left = start(kept);
+  const restored = left.sends.restore();
+  left.end();
+  left.unsent.setAside();
+  await restored;
+  const next = start(kept);
+  await next.sends.restore();
+  expect(next.draft()?.tray).toMatchObject([{ id: 'a' }]);
+});
+
+test('attachments in a composer outlive a start at which the store could not be read', async () => {
+  const kept = disk();
+  const draft = { text: '', picked: [], retention: null, uploadError: null, uploadRefusal: null };
+  const first = start(kept);
+  first.drafts.stashDraft(KEY, { ...draft, tray: [preparedImage('a')] }, () => {});
+  await vi.waitFor(() => expect(kept.media.names()).toHaveLength(1));
+  first.end();
+
+  kept.store.broken = true;
+  const next = start(kept);
+  await next.sends.restore();
+  next.end();
+  kept.store.broken = false;
+
+  const last = start(kept);
+  await last.sends.restore();
+  expect(last.draft()?.tray).toMatchObject([{ id: 'a' }]);
+});

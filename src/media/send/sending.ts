@@ -56,9 +56,7 @@ export interface Sending {
    * there.
    */
   restore(): Promise<void>;
-  /** Stops keeping what waits in the composers. */
-  stop(): void;
-  /** Stops as well, and leaves what is kept for the same person's next sign-in. */
+  /** Stops keeping what waits in the composers, and leaves what is kept for the next window or sign-in. */
   setAside(): void;
   /** Stops as well, and deletes what is kept. */
   forget(): void;
@@ -91,7 +89,6 @@ export function createSending(hosts: SendingHosts): Sending {
       stop = keepTrays(drafts, unsent);
       return sends.restore();
     },
-    stop: () => stop(),
     setAside() {
       stop();
       unsent.setAside();

@@ -52,6 +52,8 @@ export class UnsentMedia {
   private readonly noted = new Map<string, readonly StoredItem[]>();
   /** Ids of items whose files are in the folder, or are being copied there. */
   private readonly copied = new Set<string>();
+  /** Replaced by `setAside`: what was begun before then changes nothing that is kept. */
+  private life = {};
   /** Whether the last copy failed because the disk was full. */
   private isFull = false;
 
@@ -90,13 +92,17 @@ export class UnsentMedia {
    * kept.
    */
   async giveBack(take: (message: UnsentMessage) => void): Promise<void> {
+    const { life } = this;
     const old = (await this.kept.load()).filter(({ id }) => !this.noted.has(id));
     const folder = this.media();
     await folder.ready;
+    // If the store can't be read, nobody knows which files are still needed; the next start tries again.
+    if (life !== this.life || !this.kept.isKnown) return;
     for (const { id: _, items, isCopied, ...draft } of old) {
       // The message was sent, but the app ended before the note was deleted.
       if (isCopied && !items.some(this.hasCopy)) continue;
       const found = await Promise.all(items.map((item) => this.find(item)));
+      if (life !== this.life) return;
       take({ ...draft, items: found.flat() });
     }
     this.strike(old.map(({ id }) => id));
@@ -106,8 +112,9 @@ export class UnsentMedia {
     }
   }
 
-  /** Leaves the notes on disk, for the same person's next sign-in. */
+  /** Leaves the notes on disk, for the next window or the same person's next sign-in. */
   setAside(): void {
+    this.life = {};
     this.noted.clear();
     this.copied.clear();
   }
