@@ -32,13 +32,16 @@ interface BelatedAlertsOptions {
 }
 
 export class BelatedAlerts {
-  /** Conversations where messages were missed and the newest page, which shows them, has yet to come. */
-  private readonly missed = new Set<string>();
+  /**
+   * Conversations where messages may have been missed, as long as the newest page has yet to come, with the time after
+   * which they were written.
+   */
+  private readonly missed = new Map<string, number>();
 
   constructor(private readonly options: BelatedAlertsOptions) {}
 
-  onMissed(key: string): void {
-    this.missed.add(key);
+  onMissed(key: string, since: number): void {
+    if (!this.missed.has(key)) this.missed.set(key, since);
   }
 
   isAwaited(key: string): boolean {
@@ -51,7 +54,10 @@ export class BelatedAlerts {
   }
 
   onNewestPage(key: string, messages: readonly ChatMessage[]): void {
-    if (this.missed.delete(key)) this.tell(key, messages, {});
+    const since = this.missed.get(key);
+    this.missed.delete(key);
+    // There is none if something else has happened, such as a call.
+    if (since !== undefined && messages.some(({ ts }) => ts > since)) this.tell(key, messages, {});
   }
 
   onEdited(key: string, message: ChatMessage): void {
@@ -67,7 +73,7 @@ export class BelatedAlerts {
   }
 
   keep(isKept: (key: string) => boolean): void {
-    for (const key of this.missed) if (!isKept(key)) this.missed.delete(key);
+    for (const key of this.missed.keys()) if (!isKept(key)) this.missed.delete(key);
   }
 
   private tell(key: string, messages: readonly ChatMessage[], belated: Belated): boolean {

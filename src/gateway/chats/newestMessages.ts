@@ -17,8 +17,7 @@ interface NewestMessagesOptions {
   readonly ask: (key: string) => void;
 }
 
-const isTextOf = (message: ChatMessage, { lastActivityTs, lastMessage }: ConversationSummary): boolean =>
-  message.ts === lastActivityTs &&
+const isTextOf = (message: ChatMessage, { lastMessage }: ConversationSummary): boolean =>
   message.fromUserId === lastMessage?.fromUserId &&
   previewBody(message.body, previewKindOfMessage(message)) ===
     previewBody(lastMessage.body, lastMessage.kind);
@@ -39,7 +38,7 @@ export class NewestMessages {
       const [message, summary] = [this.known.get(key), this.listed.get(key)];
       if (!message) return false;
       const isNewer = this.options.isNews(message) && message.ts > (summary?.lastActivityTs ?? 0);
-      return isNewer || (summary !== undefined && isTextOf(message, summary));
+      return isNewer || (message.ts === summary?.lastActivityTs && isTextOf(message, summary));
     });
   }
 
@@ -55,11 +54,16 @@ export class NewestMessages {
 
   /** The time of the message in the server's list, if somebody else wrote it and the newest page lacks it. */
   listedGone(key: string, page: HistoryPage<ChatMessage>, selfId: string | null): number | undefined {
-    const { lastMessage, lastActivityTs = 0 } = this.listed.get(key) ?? {};
-    if (!lastMessage || lastMessage.fromUserId === selfId) return undefined;
-    const isGone =
-      pageReachesBackTo(page) < lastActivityTs && !page.messages.some((m) => m.ts === lastActivityTs);
-    return isGone ? lastActivityTs : undefined;
+    const summary = this.listed.get(key);
+    if (!summary?.lastMessage || summary.lastMessage.fromUserId === selfId) return undefined;
+    const { lastActivityTs } = summary;
+    const newestTs = Math.max(...page.messages.map(({ ts }) => ts));
+    // The last activity may be something else than a message, such as a call.
+    const isListed = (m: ChatMessage) =>
+      m.ts === lastActivityTs || (m.ts === newestTs && isTextOf(m, summary));
+    return pageReachesBackTo(page) < lastActivityTs && !page.messages.some(isListed)
+      ? lastActivityTs
+      : undefined;
   }
 
   /** `newest`: the last message on the newest page. */

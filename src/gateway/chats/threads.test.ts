@@ -403,6 +403,27 @@ test('an older page that comes after a jump would leave a hole, and is not taken
   expect(ann.history.messages).toEqual([found]);
 });
 
+test('a call after an unread message neither repeats its notification nor makes it count as deleted', () => {
+  const hi = from('ann', 100);
+  const lastMessage = { body: hi.body, fromUserId: 'ann' };
+  const back = (unread: number, lastActivityTs: number) => {
+    dms.handle({ type: 'auth-ok', features: {} });
+    const ofAnn = { kind: 'dm', id: 'ann', unread, mentionUnread: 0, lastActivityTs, lastMessage };
+    dms.handle({ type: 'conversation-list', conversations: [ofAnn] });
+  };
+  back(0, 50);
+  dm(hi);
+  for (const _ of [1, 2]) {
+    back(1, 200);
+    history([hi]);
+  }
+  expect(onDirectMessage).toHaveBeenCalledOnce();
+  back(1, 200);
+  dms.handle({ type: 'dm-deleted', messageId: 'older', withUserId: 'ann' });
+  history([hi]);
+  expect(ann.unread).toBe(1);
+});
+
 describe('after a break', () => {
   const again = () => {
     sent.length = 0;

@@ -294,9 +294,9 @@ export class Threads {
   private isChanged({ id, lastActivityTs, mentionUnread = 0 }: ServerCount, mentions = 0): boolean {
     if (!this.options.hearsOfMissed?.()) return false;
     const lastTs = this.newest.lastTsOf(id);
-    if (lastActivityTs === undefined ? mentionUnread > mentions : lastActivityTs > lastTs) {
-      this.belated.onMissed(id);
-    }
+    if (lastActivityTs === undefined) {
+      if (mentionUnread > mentions) this.belated.onMissed(id, Number.NEGATIVE_INFINITY);
+    } else if (lastActivityTs > lastTs) this.belated.onMissed(id, lastTs);
     return this.belated.isAwaited(id) || (lastActivityTs !== undefined && lastActivityTs < lastTs);
   }
 
