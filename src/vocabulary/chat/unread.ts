@@ -10,17 +10,6 @@ const sum = (values: Iterable<number>): number => {
   for (const value of values) total += value;
   return total;
 };
-const all = (counts: Counts) => sum(counts?.values() ?? []);
-
-export const conversationUnreadTotals = (
-  dmUnread: Counts,
-  dmMentions: Counts,
-  groupUnread: Counts,
-  groupMentions: Counts,
-): UnreadTotals => ({
-  count: all(dmUnread) + all(groupUnread),
-  mentions: all(dmMentions) + all(groupMentions),
-});
 
 export function communityUnreadTotals(
   channelIds: readonly string[],

@@ -9,7 +9,6 @@ import {
   useState,
 } from 'react';
 import { View } from 'react-native';
-import type { MobileGateway } from '../../../phone/mobileGateway';
 import { type ShellTab, selectTab } from '../../../phone/navigation/whereabouts';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { usePhone } from '../../../phone/usePhone';
@@ -21,12 +20,9 @@ import { LateScreen } from '../../../ui/controls/LateScreen';
 import { ScreenBoundary } from '../../../ui/controls/ScreenBoundary';
 import { createStyles } from '../../../ui/createStyles';
 import { closeOverlays } from '../../../ui/overlays/openOverlays';
-import {
-  communityUnreadTotals,
-  conversationUnreadTotals,
-  type UnreadTotals,
-} from '../../../vocabulary/chat/unread';
+import { communityUnreadTotals, type UnreadTotals } from '../../../vocabulary/chat/unread';
 import { laterViews } from '../laterViews';
+import { countMentions, countUnread } from '../messagesBadge';
 import { TabBar } from '../TabBar';
 import { ConnectingView } from './ConnectingView';
 import { MessagesView } from './MessagesView';
@@ -152,25 +148,11 @@ function useHomeBadge(): UnreadTotals {
   return useMemo(() => communityUnreadTotals([...unread.keys()], unread, mentions), [unread, mentions]);
 }
 
-/** Unread messages in the secret chats that the list shows. */
-function countSecretUnread({ secretIdentity, secretDms, people: { friends } }: MobileGateway): number {
-  if (!secretIdentity.state?.enabled || !secretDms.state) return 0;
-  return secretDms.state.threads
-    .filter(({ unread, id }) => unread > 0 && friends.some(({ userId }) => userId === id))
-    .reduce((sum, { unread }) => sum + unread, 0);
-}
-
 function useMessagesBadge(): UnreadTotals {
   const { gateway } = usePhone();
-  const unread = useGatewayValue(gateway, (g) => g.dms.unread);
-  const mentions = useGatewayValue(gateway, (g) => g.dms.mentionUnread);
-  const groupUnread = useGatewayValue(gateway, (g) => g.groups.unread);
-  const groupMentions = useGatewayValue(gateway, (g) => g.groups.mentionUnread);
-  const secretUnread = useGatewayValue(gateway, countSecretUnread);
-  return useMemo(() => {
-    const { count, ...totals } = conversationUnreadTotals(unread, mentions, groupUnread, groupMentions);
-    return { ...totals, count: count + secretUnread };
-  }, [unread, mentions, groupUnread, groupMentions, secretUnread]);
+  const count = useGatewayValue(gateway, countUnread);
+  const mentions = useGatewayValue(gateway, countMentions);
+  return useMemo(() => ({ count, mentions }), [count, mentions]);
 }
 
 const styles = createStyles({ tab: { flex: 1, minHeight: 0 } });
