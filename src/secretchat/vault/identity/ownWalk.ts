@@ -105,7 +105,7 @@ export class OwnWalk {
       return this.#end({ events, needMore });
     }
     this.#start = this.#startPin();
-    this.#took = this.#takeAsked() || this.#takeRetired();
+    this.#took = this.#takeAsked() || this.#takeRetired((entry) => this.#pageLists(entry));
     if (this.#took) this.#start = undefined;
     this.#walked = this.#walk(
       this.#start ?? null,
@@ -113,7 +113,9 @@ export class OwnWalk {
       this.#took ? undefined : this.#record.ownCarried,
     );
     if (this.#took) this.#keepOldRoster();
-    else this.#took = this.#takeLanded() || this.#takeLinked();
+    else
+      this.#took =
+        this.#takeLanded() || this.#takeLinked() || this.#takeRetired((entry) => this.#lists(entry));
     if (this.#pin?.aikPub === this.#mine) this.#acceptChange();
     if (this.#took) this.#rememberOld();
     if (this.#mine && this.#pin) this.#checkListing();
@@ -187,6 +189,13 @@ export class OwnWalk {
     return isSettled(this.#listing) && listsIn(this.#listing.pin, secrets);
   }
 
+  /** Whether the walked chain leads to a head that lists these keys. */
+  #lists(secrets: RetiredKeys): boolean {
+    const pin = this.#pin;
+    const isWhole = isSettled(this.#walked) && !pin?.partial && !pin?.floor;
+    return isWhole && pin?.aikPub === this.#current && listsIn(pin, secrets);
+  }
+
   /** False while this device has put its identity aside: it must not take another one then. */
   get #mayTake(): boolean {
     return !!this.#before.aikSk || restorable(this.#before) < 0;
@@ -208,16 +217,15 @@ export class OwnWalk {
   }
 
   /** Takes an identity that this device had requested and given up, and that has landed after all. */
-  #takeRetired(): boolean {
-    const { aikSk, retired = [], burnedSdIds = [], ownPin } = this.#record;
+  #takeRetired(isListed: (entry: RetiredKeys) => boolean): boolean {
+    const { aikSk, retired = [], burnedSdIds = [] } = this.#record;
     if (!this.#current || aikSk || !this.#mayTake) return false;
-    const isKnown = ownPin?.aikPub === this.#current && !ownPin.tampered && !ownPin.partial && !ownPin.floor;
     const entry = retired.find(
       (old) =>
         old.pending &&
         aikPub(old.aikSk) === this.#current &&
         !burnedSdIds.includes(sdIdOf(old)) &&
-        (this.#pageLists(old) || (isKnown && listsIn(ownPin, old))),
+        isListed(old),
     );
     if (!entry) return false;
     this.#takeEntry(entry);

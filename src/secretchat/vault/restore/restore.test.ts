@@ -93,6 +93,19 @@ test('a recovery key works however often the last device has left', async () => 
   }
 });
 
+test('a phone whose restore landed unheard, before a fresh start was tried, can let others in', async () => {
+  const { code, phone } = await withRecoveryKey();
+  const fresh = phone('ana', 'New phone');
+  const unheard = async (type: string, frame: object | null) => {
+    fresh.ask(type, 'secret-result', frame!);
+    return null;
+  };
+  await restore({ ...fresh, write: unheard }, code);
+  await fresh.vault.resetIdentity('ana', fresh.line, 'New phone', 'android');
+  await fresh.sync();
+  expect(await letIn(fresh, phone('ana', 'Tablet'))).toBeNull();
+});
+
 test('a restored phone learns a friend’s earlier identities, but none that the server makes up', async () => {
   const phones = await withRecoveryKey();
   const { ana, ben, code, clock, phone } = phones;
