@@ -69,6 +69,7 @@ test('after the last device has left, the recovery key begins a new identity', a
   expect(await ana.publish(await ana.vault.removeSelf('ana'))).toBeNull();
   const fresh = phone('ana', 'New phone');
   expect(await restore(fresh, code)).toBe('ok');
+  expect(fresh.asked.at(-1)).toMatchObject({ kind: 'restore', stale: false });
   expect(await fresh.state()).toMatchObject({ kind: 'certified', epoch: 1, sole: true });
   // No device was left to continue, so friends are asked about the new identity, and told that the old one vouched for
   // it.
