@@ -347,6 +347,20 @@ const pairOf = (phone: Phone): string => {
   return (run?.role === 'approver' && run.pairQr) || '';
 };
 
+test('a list of devices that changes during a restore is no sign of a dishonest server', async () => {
+  const ada = await people.settled('Ada');
+  const { code } = (await people.outcome(ada.identity.recovery.show()))!;
+  expect(await people.outcome(ada.identity.recovery.save())).toBe('saved');
+  const tablet = certifiedView((await people.letIn(ada)).identity.state.vault)!;
+  const { identity } = people.phone(ada.account);
+  await people.until('it is signed in', () => identity.state.ownSettled);
+  const restored = identity.restore({ code });
+  await people.clock.advance(5);
+  expect(await people.outcome(ada.identity.ownDevices.remove(tablet.sdId))).toBe('ok');
+  expect(await people.outcome(restored)).toMatchObject({ kind: 'ok' });
+  expect(JSON.stringify(identity.state.notices)).not.toContain('tampered');
+});
+
 test('a phone is let in by scanning a code or by a link, and a second one that took the code is found out', async () => {
   const ada = await people.settled('Ada');
   await people.until('its list is of version 2', () => certifiedView(ada.identity.state.vault)?.v2);

@@ -174,7 +174,11 @@ export class Recovery {
       // A device that stays connected claims only once, so an old claim doesn't mean that it is out of use.
       .filter((device) => !device.online && device.lastClaimAt < (blobUpdatedAt ?? 0))
       .map(({ sdId }) => sdId);
-    const made = await core.still(login, vault.restorePublish(userId, login, oldClaims));
+    // Not in the middle of a walk: this replaces the pin from which that goes on.
+    const made = await core.still(
+      login,
+      this.pages.inTurn(userId, () => vault.restorePublish(userId, login, oldClaims)),
+    );
     if (!made) return { kind: 'declined' };
     const { roster, sig, claimSig, recAuthSig, keys, blob, revokeSdIds, link } = made;
     const frame = {
