@@ -6,6 +6,7 @@ import { aikPubOf, generateAik } from '../e2e/keys';
 import { newMessageUuid } from '../e2e/message/header';
 import { signMessage } from '../e2e/message/messageKeys';
 import { sealMessage } from '../e2e/message/sealMessage';
+import type { Frame } from '../vocabulary/chat/outbox';
 import { dmFailureRetryable } from '../vocabulary/chat/sendFailures';
 import { DAY_MS } from '../vocabulary/dates/calendar';
 import { createPeople, type People, type Phone } from './doubles/people';
@@ -504,6 +505,23 @@ test('a scanned code that is somebody else’s, or old, lets nobody in and says 
   expect(await restore(old)).toMatchObject({ kind: 'blob' });
   expect(certifiedView(tablet.identity.state.vault)).toBeNull();
   expect(await restore(now)).toMatchObject({ kind: 'ok' });
+});
+
+test('two phones that are restored at the same moment both get everything', async () => {
+  const ada = await people.settled('Ada');
+  const { code } = (await people.outcome(ada.identity.recovery.show()))!;
+  expect(await people.outcome(ada.identity.recovery.save())).toBe('saved');
+  const phones = [people.phone(ada.account), people.phone(ada.account)];
+  await people.until('they are signed in', () => phones.every((phone) => phone.identity.state.ownSettled));
+  const answers: Frame[] = [];
+  people.lies.lie('secret-recovery', (frame) => {
+    answers.push(frame);
+    // The second phone hears what the server held before the first one was restored.
+    return [answers.length === 2 ? answers[0]! : frame];
+  });
+  for (const { identity } of phones) {
+    expect(await people.outcome(identity.restore({ code }))).toEqual({ kind: 'ok', stale: false });
+  }
 });
 
 test('after a phone was stolen the others go on under new keys, and friends hear of it', async () => {

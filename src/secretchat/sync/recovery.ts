@@ -138,7 +138,7 @@ export class Recovery {
       if (!begun.ok) return { kind: 'code', reason: begun.reason };
       await cancelRun();
       for (let tries = 0; tries < TRIES; tries++) {
-        const result = await this.attempt(login);
+        const result = await this.attempt(login, tries === 0);
         if (result) return result;
       }
       return refused('stale');
@@ -152,7 +152,7 @@ export class Recovery {
   }
 
   /** Null when another device has changed the roster first, so that the restore must be tried again. */
-  private async attempt(login: ReadyLogin): Promise<SecretRestoreResult | null> {
+  private async attempt(login: ReadyLogin, isFirst: boolean): Promise<SecretRestoreResult | null> {
     const { core } = this;
     const { vault } = core;
     const { userId } = login;
@@ -163,6 +163,7 @@ export class Recovery {
     if (!opened.ok) return { kind: 'blob', reason: opened.reason };
     const verdict = await this.pages.inTurn(userId, () => this.walk(login, opened.ask));
     if (verdict?.kind !== 'ok') return { kind: 'walk', verdict: verdict?.kind ?? 'unanswered' };
+    if (verdict.stale && !verdict.empty && isFirst) return null;
 
     let step = await core.still(login, vault.restoreKeychainStep(userId, { begin: true }));
     while ('ask' in step) {
