@@ -11,7 +11,7 @@ import type { OutboxEntry } from '../vocabulary/chat/outbox';
 import { isObject, jsonObject } from '../vocabulary/jsonObject';
 import { capPersistedOutbox } from '../vocabulary/limits';
 import { createOpQueue } from '../vocabulary/opQueue';
-import { accountName } from '../vocabulary/server';
+import { accountName, isAccountName } from '../vocabulary/server';
 import { utf8ByteLength } from '../vocabulary/text';
 import { MIN_SEALED_BYTES, openSealed, SEAL_KEY_BYTES, seal } from './sealed';
 
@@ -140,9 +140,9 @@ export function createOutboxFiles(keyCell: StoreCell, documents: () => Folder): 
   }
 
   /** The contents of the file if it belongs to this account; otherwise the file is deleted. */
-  async function takeOwn(file: SealedFile, name: string): Promise<unknown> {
+  async function takeOwn(file: SealedFile, { userId, serverUrl }: OutboxOwner): Promise<unknown> {
     const held = jsonObject(await read(file));
-    if (held?.owner === name) return held.kept;
+    if (isAccountName(held?.owner, userId, serverUrl)) return held?.kept;
     await documents().delete(file.name);
     return null;
   }
@@ -153,7 +153,7 @@ export function createOutboxFiles(keyCell: StoreCell, documents: () => Folder): 
     const name = nameOf(owner);
     const opened = await ops.run(async () => {
       if (asked !== life) return { kept: null };
-      const kept = await takeOwn(file, name);
+      const kept = await takeOwn(file, owner);
       if (asked === life) file.owner = name;
       return { kept };
     });
@@ -203,7 +203,7 @@ export function createOutboxFiles(keyCell: StoreCell, documents: () => Folder): 
   return {
     async openPersistedOutbox(owner) {
       // Another account's secret messages go even if this account has no secret chats.
-      if (secretOutbox.owner === null) await takeOwn(secretOutbox, nameOf(owner)).catch(() => null);
+      if (secretOutbox.owner === null) await takeOwn(secretOutbox, owner).catch(() => null);
       return readPersistedOutbox(await open(outbox, owner));
     },
     savePersistedOutbox(entries) {

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { rememberNotificationTap } from '../account/notices/tapStore';
 import { createCallDevices } from '../calls/doubles/callDevice';
 import { b64u } from '../e2e/bytes';
@@ -11,7 +11,7 @@ import { vaultOn } from '../secretchat/vault/deviceVault';
 import { textDraft } from '../state/stores/drafts';
 import { HAPPENS_ONCE_ONLINE, UNSENT_GONE } from '../vocabulary/chat/pendingRows';
 import { PERM } from '../vocabulary/community/permissions';
-import { version } from '../vocabulary/config';
+import { setPageAddress, version } from '../vocabulary/config';
 import type { SelfUser } from '../vocabulary/people/people';
 import { createDisk, HOME, startTestPhone, type TestPhone, type TestPhoneOptions } from './doubles/phone';
 import { thisDevice } from './hosts';
@@ -141,6 +141,23 @@ test('messages written offline are sent after a restart of the app', async () =>
   const next = await start({ disk });
   await next.signIn();
   await vi.waitFor(() => expect(next.take('dm-send')).toMatchObject([{ toUserId: 'ann', body: 'Offline' }]));
+});
+
+test('messages that waited while the team’s server moved are sent to its new address', async () => {
+  onTestFinished(() => setPageAddress('http://localhost:8080'));
+  setPageAddress('https://old.example');
+  const disk = createDisk('secret', '');
+  const { signIn, sockets, phone, clock, stop } = await start({ disk });
+  await signIn();
+  await clock.advance(0);
+  sockets.last().drop();
+  phone.gateway.chat(ANN).send('Written offline');
+  await clock.advance(1000);
+  stop();
+  setPageAddress('https://new.example');
+  const next = await start({ disk });
+  await next.signIn();
+  await vi.waitFor(() => expect(next.take('dm-send')).toMatchObject([{ body: 'Written offline' }]));
 });
 
 test('a mute that was chosen offline counts for messages written meanwhile, also after a restart', async () => {

@@ -1,11 +1,20 @@
 import { parseUrl } from '../platform/url';
+import { DEFAULT_SERVER_URL } from './config';
 
 /** The server's address for HTTP calls and links, from its gateway address. */
 export const httpBase = (serverUrl: string): string => serverUrl.replace(/^ws/i, 'http').replace(/\/+$/, '');
 
-/** Names an account: one user on one server. */
+const fullName = (userId: string, serverUrl: string) => JSON.stringify([userId, httpBase(serverUrl)]);
+
+/** Names an account: one user on one server. The default server has no address here, as it may move to another. */
 export const accountName = (userId: string, serverUrl: string): string =>
-  JSON.stringify([userId, httpBase(serverUrl)]);
+  httpBase(serverUrl) === httpBase(DEFAULT_SERVER_URL)
+    ? JSON.stringify([userId])
+    : fullName(userId, serverUrl);
+
+/** Also true for the name that the account had before its server became the default one. */
+export const isAccountName = (name: unknown, userId: string, serverUrl: string): boolean =>
+  name === accountName(userId, serverUrl) || name === fullName(userId, serverUrl);
 
 const PRIVATE_HOST = /^(?:10(?:\.\d{1,3}){3}|(?:192\.168|172\.(?:1[6-9]|2\d|3[01]))(?:\.\d{1,3}){2})$/;
 const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '::1', '[::1]'];

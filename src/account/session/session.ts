@@ -7,7 +7,7 @@ import type { SecureTokenStore } from '../../state/stores/secureTokenStore';
 import { DEFAULT_SERVER_URL } from '../../vocabulary/config';
 import { createOpQueue } from '../../vocabulary/opQueue';
 import type { SelfUser } from '../../vocabulary/people/people';
-import { accountName, serverUrlOf } from '../../vocabulary/server';
+import { accountName, isAccountName, serverUrlOf } from '../../vocabulary/server';
 import type {
   AuthApi,
   EmailRequestOutcome,
@@ -282,7 +282,7 @@ export class Session {
     const { token, self } = signedIn;
     this.dropToken();
     const { life } = this;
-    await this.makeWay(accountName(self.id, serverUrl));
+    await this.makeWay(self.id, serverUrl);
     if (life !== this.life) {
       this.giveUp(serverUrl, signedIn);
       return;
@@ -318,9 +318,9 @@ export class Session {
   }
 
   /** Deletes data kept for another account before the new one could see it. */
-  private async makeWay(name: string): Promise<void> {
+  private async makeWay(userId: string, serverUrl: string): Promise<void> {
     const owner = await this.storing.run(() => this.host.tokenStore.getOwner());
-    if (!owner || owner === name) return;
+    if (!owner || isAccountName(owner, userId, serverUrl)) return;
     await Promise.all(this.keepings.map(({ forget }) => attempt(forget)));
   }
 
