@@ -84,11 +84,13 @@ export class OwnRoster {
   private async walk(login: Login): Promise<{ head?: ChainHead } | { refused: string } | null> {
     const { core } = this;
     const { vault } = core;
-    let next: RosterAsk | undefined;
+    const fromHead = async (): Promise<RosterAsk> => {
+      const head = await core.still(login, vault.ownHead(login.userId));
+      return head ? { aikPub: head.aikPub, sinceEpoch: head.epoch } : {};
+    };
+    let ask = await fromHead();
     let soFar: Omit<OwnWalk, 'state'> = { events: [], wasCertified: false, decertified: false };
     for (let count = 0; count < PAGES_MAX; count++) {
-      const head = next ? null : await core.still(login, vault.ownHead(login.userId));
-      const ask = next ?? (head ? { aikPub: head.aikPub, sinceEpoch: head.epoch } : {});
       const answer = await this.pages.ask(login, login.userId, ask);
       if (!answer || 'refused' in answer) return answer;
       const { page } = answer;
@@ -108,7 +110,7 @@ export class OwnRoster {
         this.hooks.walked(login, { ...soFar, state: result.state });
         return page.current ? { head: page.current } : {};
       }
-      next = result.ask;
+      ask = result.ask ?? (await fromHead());
     }
     return null;
   }
