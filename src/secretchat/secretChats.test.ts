@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { landDueResets } from '../../practice-server/secret/resets';
-import { secretThreadsIn } from '../../practice-server/secret/secretRecords';
+import { secretsOf, secretThreadsIn } from '../../practice-server/secret/secretRecords';
 import { b64u, fromB64 } from '../e2e/bytes';
 import { aikPubOf, generateAik } from '../e2e/keys';
 import { newMessageUuid } from '../e2e/message/header';
@@ -282,21 +282,40 @@ test('a restore takes only those devices for lost that nobody has used since the
   expect(question).toMatchObject({ others: [{}, {}], oldClaims: ['Ada’s phone'] });
 });
 
-test('after a fresh start on an approved phone, it and those that it lets in still read the old messages', async () => {
-  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
-  void ada.chats.sending.send(ben.id, 'from Ada');
-  await allRead(['from Ada'], [ben, ada.id]);
-  void ben.chats.sending.send(ada.id, 'from Ben');
-  await allRead(['from Ada', 'from Ben'], [ada, ben.id]);
-  expect(await people.outcome(ada.identity.ownDevices.startFresh())).toEqual({ ok: true });
-  ada.end();
-  const again = people.phone(ada.account, ada.kept);
-  await people.until('it is back', () => people.isReady(again));
-  await people.clock.advance(1000);
-  const tablet = await people.letIn(again);
-  for (const phone of [again, tablet]) phone.chats.threads.open(ben.id);
-  await allRead(['from Ada', 'from Ben'], [again, ben.id], [tablet, ben.id]);
-});
+test.each(['', ' because of a thief', ' because of a server that was set back to a backup'])(
+  'after a fresh start%s, an approved phone and those that it lets in still read the old messages',
+  async (why) => {
+    const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+    const stolen = await people.letIn(ada);
+    void ada.chats.sending.send(ben.id, 'from Ada');
+    await allRead(['from Ada'], [ben, ada.id], [ada, ben.id]);
+    void ben.chats.sending.send(ada.id, 'from Ben');
+    const texts = ['from Ada', 'from Ben'];
+    await allRead(texts, [ada, ben.id], [ben, ada.id]);
+    if (why.includes('backup')) {
+      secretsOf(ada.account).identities.at(-1)!.chain.pop();
+      void ada.identity.own.sync();
+      await people.until('it doubts the server', () => ada.identity.state.vault?.kind === 'device');
+    }
+    if (why.includes('thief')) {
+      const { sdId } = certifiedView((await people.letIn(ada)).identity.state.vault)!;
+      expect(await people.outcome(stolen.identity.ownDevices.lostOrStolen([sdId]))).toBe('ok');
+      await people.until('Ada is asked', () => ada.identity.state.alerts.length > 0);
+      await people.outcome(ada.identity.alerts.answerKeysChanged(false));
+      void stolen.chats.sending.send(ben.id, 'from the thief');
+      await people.until('it is there', () => ben.reads(ada.id).includes('from the thief'));
+    }
+    expect(await people.outcome(ada.identity.ownDevices.startFresh())).toEqual({ ok: true });
+    ada.end();
+    const again = people.phone(ada.account, ada.kept);
+    await people.until('it is back', () => people.isReady(again));
+    await people.clock.advance(1000);
+    const tablet = await people.letIn(again);
+    for (const phone of [again, tablet]) phone.chats.threads.open(ben.id);
+    if (why.includes('thief')) texts.push('[earlier]');
+    await allRead(texts, [again, ben.id], [tablet, ben.id]);
+  },
+);
 
 test('a thief’s request to start fresh is told of and stopped', async () => {
   const ada = await people.settled('Ada');

@@ -257,6 +257,16 @@ export const knewIdentity = (record: SecretVaultRecord): boolean =>
 export const disowned = ({ ownPin, keysChangedNo = [] }: SecretVaultRecord): boolean =>
   !!ownPin && keysChangedNo.includes(ownPin.aikPub);
 
+/** Identities that another device made, except those of which the person said that this was them. */
+export const strangeAiks = ({
+  keysChangedNo = [],
+  b2Alerts = [],
+}: SecretVaultRecord): ReadonlySet<string> =>
+  new Set([
+    ...keysChangedNo,
+    ...b2Alerts.filter(({ kind }) => kind === 'keys-changed').map(({ key }) => key),
+  ]);
+
 /**
  * The index in `retired` of an identity that may return, as the account left it without its signed link; -1 when there
  * is none.

@@ -17,13 +17,14 @@ import type { VaultCore } from '../core';
 import { settlePendingHks } from '../pendingHks';
 import {
   aikPub,
+  awaitingListed,
   barePending,
   burn,
   certified,
-  disowned,
   disownedAfter,
   dropRetiredAiks,
   freshDeviceSecrets,
+  holdsAik,
   type IdentityKeeping,
   listsIn,
   onlySecrets,
@@ -34,6 +35,7 @@ import {
   retirePending,
   type SecretVaultRecord,
   sdIdOf,
+  strangeAiks,
   stripBurned,
   withoutPending,
 } from '../record';
@@ -112,7 +114,7 @@ export class OwnWalk {
       this.page,
       this.#took ? undefined : this.#record.ownCarried,
     );
-    if (this.#took) this.#keepOldRoster();
+    if (this.#took) this.#keepOldRosters();
     else
       this.#took =
         this.#takeLanded() || this.#takeLinked() || this.#takeRetired((entry) => this.#lists(entry));
@@ -281,22 +283,25 @@ export class OwnWalk {
   }
 
   /**
-   * Keeps the old identity's roster: only the old pin knows the devices and hidden keys that a linked start continues,
-   * and whose messages are the account's own after a fresh start.
+   * Keeps the last rosters of the old identity and of those before it, which only the old pin knows. A linked start
+   * continues their devices and hidden keys. After a fresh start, they tell which old messages are the account's own.
    */
-  #keepOldRoster(): void {
-    const old = this.#before.ownPin;
+  #keepOldRosters(): void {
+    const before = this.#before;
+    const old = before.ownPin;
     const pin = this.#pin;
-    if (!old || !pin || !isSettled(this.#walked) || old.partial || old.tampered) return;
+    if (!old || !pin || !isSettled(this.#walked) || old.aikPub === pin.aikPub) return;
     const isLinked = pin.v2?.start === 1 || pin.v2?.start === 3;
-    if (!isLinked && (!certified(this.#before) || disowned(this.#before))) return;
-    if (old.aikPub === pin.aikPub || pin.heldRosters?.some((held) => held.aikPub === old.aikPub)) return;
-    const [first] = this.page.entries;
-    const start = first && orNull(() => openAnyRoster(first, old.userId));
-    if (start?.roster.epoch !== 1 || (isLinked && start.roster.prevHash !== old.rosterHash)) return;
-    const earlier = addHeld(old.heldRosters, pin.heldRosters ?? []);
-    const held = heldRosterOf(old, new Set(idsOf(pin)), isLinked);
-    this.#pin = { ...pin, heldRosters: addHeld(earlier, [held]) };
+    const held = addHeld(old.heldRosters, [heldRosterOf(old, new Set(idsOf(pin)), isLinked)]);
+    if (isLinked) {
+      const first = orNull(() => openAnyRoster(this.page.entries[0]!, old.userId));
+      const isContinued = !old.partial && !old.tampered && first?.roster.prevHash === old.rosterHash;
+      if (isContinued) this.#pin = { ...pin, heldRosters: held };
+    } else if (holdsAik(before) || awaitingListed(before)) {
+      // Whoever else made keys for the account must not pass for the person after the fresh start.
+      const strange = strangeAiks(before);
+      this.#pin = { ...pin, heldRosters: held.filter(({ aikPub }) => !strange.has(aikPub)) };
+    }
   }
 
   #rememberOld(): void {
