@@ -92,7 +92,6 @@ function restore(from: Client, frame: Frame, hub: Hub): string | null {
   if (!identity || !sealsFit(opened, keys, device.sdId)) return 'invalid';
   if (isNew) secrets.identities.push(identity);
   else identity.chain.push(entry);
-  secrets.pendingReset = null;
   storeKeys(account, device.sdId, opened, keys, hub);
   storeBlob(secrets, frame, hub);
   notice(account.id, { kind: 'restored', sdId: device.sdId, label: device.label }, hub);

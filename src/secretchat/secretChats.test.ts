@@ -339,19 +339,52 @@ test('a thief’s request to start fresh is told of and stopped', async () => {
   expect(aikPub()).toBe(before);
 });
 
-test('a fresh start that waits is stopped once an old phone was found and has let the new one in', async () => {
+test.each([
+  'an old phone was found and has let the new one in',
+  'an old phone was found and has let the new one in, though its app ended before it heard what still waits',
+  'the recovery key was found',
+])('a fresh start that waits is stopped once %s', async (how) => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   void ada.chats.sending.send(ben.id, 'keep this');
   await allRead(['keep this'], [ben, ada.id]);
-  const fresh = people.phone(ada.account);
+  const key = await people.outcome(ada.identity.recovery.show());
+  expect(await people.outcome(ada.identity.recovery.save())).toBe('saved');
+  let fresh = people.phone(ada.account);
   await people.until('it is signed in', () => fresh.identity.state.ownSettled);
   expect(await people.outcome(fresh.identity.ownDevices.startFresh())).toHaveProperty('landsAt');
-  await people.letIn(ada, fresh);
+  if (how.includes('ended')) people.lies.holdBack('secret-status');
+  if (how.includes('key')) await people.outcome(fresh.identity.restore({ code: key!.code }));
+  else await people.letIn(ada, fresh);
+  if (how.includes('ended')) {
+    fresh.end();
+    people.lies.behave();
+    fresh = people.phone(ada.account, fresh.kept);
+  }
   await people.clock.advance(4 * DAY_MS);
   landDueResets(people.hub, people.clock.now());
   fresh.chats.threads.open(ben.id);
   void ben.chats.sending.send(ada.id, 'still there?');
-  await allRead(['keep this', 'still there?'], [ada, ben.id], [fresh, ben.id]);
+  await allRead(['keep this', 'still there?'], [fresh, ben.id]);
+});
+
+test('a fresh start that was requested on an approved phone is not stopped', async () => {
+  const before = await people.settled('Ada');
+  const { aikPub } = certifiedView(before.identity.state.vault)!;
+  // Without the old identity's link and without a claim, the server lets the fresh start wait.
+  await people.outcome(before.identity.alerts.answerKeysChanged(false));
+  before.end();
+  const refuseClaim = (): Frame => {
+    people.hub.mischief.answer('secret-device-claim', refuseClaim);
+    return { type: 'secret-claimed', refused: 'unknown' };
+  };
+  refuseClaim();
+  const { identity } = people.phone(before.account, before.kept);
+  await people.until('it is signed in', () => identity.state.ownSettled);
+  expect(await people.outcome(identity.ownDevices.startFresh())).toHaveProperty('landsAt');
+  await people.clock.advance(4 * DAY_MS);
+  landDueResets(people.hub, people.clock.now());
+  const now = () => certifiedView(identity.state.vault)?.aikPub;
+  await people.until('it has started fresh', () => now() && now() !== aikPub);
 });
 
 test('right after signing up, secret chats are there without a question', async () => {

@@ -6,7 +6,7 @@ import type { AppState } from '../../platform/appState';
 import type { Cancel } from '../../platform/clock';
 import { batch } from '../../state/signal';
 import type { Readable } from '../../state/store';
-import type { SecretFrame, SecretFrames } from '../frames';
+import type { PendingResetStatus, SecretFrame, SecretFrames } from '../frames';
 import { VaultAlerts } from './alerts';
 import { Approving } from './approving';
 import { Contacts } from './contacts';
@@ -21,7 +21,7 @@ import { Vetoes } from './resets';
 import { RosterPages } from './rosterPages';
 import { Run } from './run';
 import type { Login, SyncCore } from './syncCore';
-import { NO_SECRETS, type SecretSyncState } from './syncState';
+import { certifiedView, NO_SECRETS, type SecretSyncState } from './syncState';
 
 const RETRY_MS = 5000;
 const RETRY_MAX_MS = 60_000;
@@ -183,8 +183,8 @@ export class SecretSyncController implements Readable<SecretSyncState> {
       await core.readVault(login);
       identity.requestStatus();
       const isSynced = await core.still(login, own.sync());
-      // Only now: a connection can claim one device, and the walk may give this one new keys.
-      await identity.claim(login);
+      // Messages come only to a device that has claimed itself, whether the server shows the roster or not.
+      if (!isSynced) await identity.claim(login);
       await this.others.refreshAdded(login);
       await this.alerts.refresh();
       if (!isSynced) return false;
@@ -212,7 +212,7 @@ export class SecretSyncController implements Readable<SecretSyncState> {
     });
   }
 
-  private walked(login: Login, walk: OwnWalk): void {
+  private async walked(login: Login, walk: OwnWalk): Promise<void> {
     const { core, run } = this;
     const { state } = walk;
     const phase = run.current?.role === 'newcomer' && run.current.phase;
@@ -224,21 +224,12 @@ export class SecretSyncController implements Readable<SecretSyncState> {
     } else if (phase === 'listing' && walk.decertified) run.fail('not-listed');
     this.others.walked(walk);
     void this.others.refreshAdded(login);
-    if (state.kind === 'certified') {
-      void core.inBackground(login, async () => {
-        await this.identity.claim(login);
-        // A new identity begins with version 1, and the status tells when it can be upgraded.
-        if (!state.v2 && core.state.v2Switch) this.identity.requestStatus();
-      });
-      const { pendingReset } = core.state.status ?? {};
-      // The person asked for a fresh start while this phone had no keys. Now it would take them away from all devices.
-      if (!walk.wasCertified && pendingReset?.mine) {
-        void core.inBackground(login, () => this.veto(pendingReset.resetId, pendingReset.landsAt));
-      }
-    }
+    if (walk.isNewIdentity) this.identity.renewed();
     const lacksKeys =
       state.kind === 'device' ? state.awaitingKey : state.kind === 'certified' && state.lacksAnchor;
     if (lacksKeys && core.state.claimed) void this.hiddenKeys.askForSeals(login);
+    // Not before the walk: a connection can claim only one device, and the walk may give this one new keys.
+    await core.inBackground(login, () => this.identity.claim(login));
   }
 
   // Frames.
@@ -257,8 +248,10 @@ export class SecretSyncController implements Readable<SecretSyncState> {
       'secret-status': (status) => {
         core.set({ status });
         const { pendingReset } = status;
-        if (pendingReset?.mine) core.ownReset(pendingReset.resetId);
-        else if (pendingReset) {
+        if (pendingReset?.mine) {
+          core.ownReset(pendingReset.resetId);
+          this.stopNeedless(pendingReset);
+        } else if (pendingReset) {
           const { resetId, landsAt } = pendingReset;
           core.notice({ notice: { kind: 'reset-requested', resetId, landsAt }, at: core.clock.now() });
         }
@@ -347,6 +340,18 @@ export class SecretSyncController implements Readable<SecretSyncState> {
     const stopped = await this.vetoes.veto(login.userId, resetId, landsAt);
     if (this.core.isLive(login)) this.identity.requestStatus();
     return stopped;
+  }
+
+  /**
+   * Stops this phone's own request for a fresh start if the phone has got keys by now, from another device or with the
+   * recovery key: the fresh start would take them away from all devices. A phone that has keys waits for a fresh start
+   * only if the person said that they did not make these keys.
+   */
+  private stopNeedless({ resetId, landsAt }: PendingResetStatus): void {
+    const { core, vetoes } = this;
+    const certified = certifiedView(core.state.vault);
+    if (!certified || certified.disowned) return;
+    void core.inBackground(core.login, ({ userId }) => vetoes.veto(userId, resetId, landsAt));
   }
 
   /** With `link`, cancels only the run that made that link. */

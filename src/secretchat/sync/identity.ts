@@ -7,7 +7,7 @@ import { certifiedView, isRunLive } from './syncState';
 
 export class OwnIdentity {
   private silentTried: Login | null = null;
-  private upgradeTried: { readonly login: Login; readonly aikPub: string } | null = null;
+  private upgradeTried: Login | null = null;
 
   constructor(
     private readonly core: SyncCore,
@@ -103,18 +103,25 @@ export class OwnIdentity {
     }
   }
 
+  /**
+   * This device speaks for another identity than before. The status tells whether that can be upgraded, and whether a
+   * fresh start still waits that would end it.
+   */
+  renewed(): void {
+    this.upgradeTried = null;
+    this.requestStatus();
+  }
+
   /** Upgrades the account's own roster to version 2 as soon as every device in use can read it. */
   async upgrade(): Promise<void> {
     const { core } = this;
     const { login, state } = core;
     const certified = certifiedView(state.vault);
-    if (!login || !state.v2Switch || !certified) return;
-    const { aikPub } = certified;
-    if (this.upgradeTried?.login === login && this.upgradeTried.aikPub === aikPub) return;
+    if (!login || !state.v2Switch || this.upgradeTried === login || !certified) return;
     if (!state.status?.hasIdentity) return this.requestStatus();
     const staleSince = core.clock.now() - SECRET_UPGRADE_STALE_MS;
     if (!state.status.devices.every(({ v2, lastClaimAt }) => v2 || lastClaimAt < staleSince)) return;
-    this.upgradeTried = { login, aikPub };
+    this.upgradeTried = login;
     if (certified.v2) return;
     await core.inBackground(login, async () => {
       if (!(await this.prepareChange(login))) {

@@ -3,16 +3,20 @@ import type { RosterAsk } from '../../e2e/roster/rosterTypes';
 import type { ChainHead, OwnPageResult, RosterPublication } from '../vault/types';
 import { PAGES_MAX, type RosterPages } from './rosterPages';
 import type { Login, SyncCore, WriteAnswer } from './syncCore';
+import { certifiedView } from './syncState';
 
 const REFUSED_AGAIN_MS = 5000;
 const TOLD = new Set(['added', 'removed', 'reset', 'tampered']);
 
 /** The results of all pages of one walk together. */
-export interface OwnWalk extends Pick<OwnPageResult, 'events' | 'wasCertified' | 'decertified' | 'state'> {}
+export interface OwnWalk extends Pick<OwnPageResult, 'events' | 'wasCertified' | 'decertified' | 'state'> {
+  /** This device speaks for an identity for which it did not speak before the walk. */
+  readonly isNewIdentity: boolean;
+}
 
 export interface OwnRosterHooks {
-  /** Called when the account's own chain was walked to its end. */
-  walked(login: Login, walk: OwnWalk): void;
+  /** Called when the account's own chain was walked to its end; `sync` waits for it. */
+  walked(login: Login, walk: OwnWalk): Promise<void>;
 }
 
 interface Sync {
@@ -89,7 +93,12 @@ export class OwnRoster {
       return head ? { aikPub: head.aikPub, sinceEpoch: head.epoch } : {};
     };
     let ask = await fromHead();
-    let soFar: Omit<OwnWalk, 'state'> = { events: [], wasCertified: false, decertified: false };
+    const aikPub = certifiedView(core.state.vault)?.aikPub;
+    let soFar: Pick<OwnWalk, 'events' | 'wasCertified' | 'decertified'> = {
+      events: [],
+      wasCertified: false,
+      decertified: false,
+    };
     for (let count = 0; count < PAGES_MAX; count++) {
       const answer = await this.pages.ask(login, login.userId, ask);
       if (!answer || 'refused' in answer) return answer;
@@ -107,7 +116,9 @@ export class OwnRoster {
       core.showVault(result.state);
       if (!result.needMore) {
         await this.pages.learnPast(login, login.userId);
-        this.hooks.walked(login, { ...soFar, state: result.state });
+        const { state } = result;
+        const isNewIdentity = state.kind === 'certified' && state.aikPub !== aikPub;
+        await this.hooks.walked(login, { ...soFar, state, isNewIdentity });
         return page.current ? { head: page.current } : {};
       }
       ask = result.ask ?? (await fromHead());

@@ -258,10 +258,7 @@ export const disowned = ({ ownPin, keysChangedNo = [] }: SecretVaultRecord): boo
   !!ownPin && keysChangedNo.includes(ownPin.aikPub);
 
 /** Identities that another device made, except those of which the person said that this was them. */
-export const strangeAiks = ({
-  keysChangedNo = [],
-  b2Alerts = [],
-}: SecretVaultRecord): ReadonlySet<string> =>
+export const strangeAiks = ({ keysChangedNo = [], b2Alerts = [] }: SecretVaultRecord): ReadonlySet<string> =>
   new Set([
     ...keysChangedNo,
     ...b2Alerts.filter(({ kind }) => kind === 'keys-changed').map(({ key }) => key),
