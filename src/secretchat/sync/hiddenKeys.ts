@@ -121,7 +121,8 @@ export class HiddenKeys {
 
   /**
    * Requests the keys that other devices sealed to this one, once for each connection. Resolves when the vault has
-   * taken them.
+   * taken them. If the keys were replaced while this device was being let in, nobody has sealed the new ones for it, so
+   * it asks the other devices to.
    */
   askForSeals(login: Login): Promise<void> {
     if (this.sealsAsked?.login === login) return this.sealsAsked.answered;
@@ -129,6 +130,9 @@ export class HiddenKeys {
     const answered = core.inBackground(login, async () => {
       await core.ask(login, { type: 'secret-key-seals-req' }, ['secret-key-seals']);
       await this.sealsTaken;
+      const { headHkId, lacksAnchor } = certifiedView(core.state.vault) ?? {};
+      const held = (await core.still(login, core.vault.hkContext(login.userId)))?.held ?? [];
+      if (headHkId && (lacksAnchor || !held.includes(headHkId))) void this.askDevices();
     });
     this.sealsAsked = { login, answered };
     return answered;
@@ -139,15 +143,12 @@ export class HiddenKeys {
     this.sealsTaken = core.inBackground(core.login, async (login) => {
       // The vault checks the seals against the account's own roster, so that must be up to date.
       await core.still(login, this.own.sync());
-      const { added, holdsHead } = await core.still(login, core.vault.openKeySeals(login.userId, seals));
+      const { added } = await core.still(login, core.vault.openKeySeals(login.userId, seals));
       await core.readVault(login);
       if (added > 0) {
         this.grew();
         this.schedule();
       }
-      const { headHkId, lacksAnchor } = certifiedView(core.state.vault) ?? {};
-      // If the keys were replaced while this device was being let in, nobody has sealed the new ones for it.
-      if (headHkId && (!holdsHead || lacksAnchor)) void this.askDevices();
       await this.alerts.refresh();
     });
   }
