@@ -218,7 +218,7 @@ const SIGN_OUT: Readonly<Record<SecretSignOutStake, string>> = {
   'sole-device':
     'This is the only device that can read your secret chats. If you remove them, nobody can read your earlier secret messages any more, your secret chats can only be started fresh, and your friends will see your safety number change. If you keep them, they’re here when you sign back in.',
   'fresh-start':
-    'This phone asked to start your secret chats fresh, which only works with the keys that it has now. If you remove them, it still takes effect, but then none of your devices can read your secret chats, and you have to ask and wait once more. If you keep them, they’re here when you sign back in.',
+    'This phone asked to start your secret chats fresh. If you remove them, that still takes effect, but then none of your devices can read your secret chats, and you have to ask and wait once more. If you keep them, they’re here when you sign back in.',
   'one-device':
     'If you keep them, they’re here when you sign back in. If you remove them, this phone can no longer read new secret messages and its secret-chats keys are deleted.',
 };

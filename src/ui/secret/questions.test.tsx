@@ -143,10 +143,20 @@ test.each([
   ],
   [
     'whoever waits to start fresh, and would wait in vain without the keys',
-    { vault: { ...APPROVABLE, pendingReset: true }, status: HAS_IDENTITY },
+    {
+      vault: { ...APPROVABLE, pendingReset: true },
+      status: { ...HAS_IDENTITY, pendingReset: { resetId: 'r1', mine: true, landsAt: 0 } },
+    },
     ['ann'],
     false,
     /you have to ask and wait once more/,
+  ],
+  [
+    'whoever waited to start fresh until another device stopped it',
+    { vault: { ...APPROVABLE, pendingReset: true }, status: HAS_IDENTITY },
+    ['ann'],
+    false,
+    /^If you keep them/,
   ],
 ])('signing out asks about the secret chats of %s', async (_, state, friends, leaves, warning?: RegExp) => {
   const secrets = createSecretIdentity(state, { signOut: false });

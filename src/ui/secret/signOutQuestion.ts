@@ -18,8 +18,10 @@ const hasIdentity = (vault: SecretVaultView, status: SecretStatus | null): boole
       vault.pendingReset ||
       !!(vault.pendingSetup || vault.red || vault.displaced || vault.awaitingKey)));
 
-function stakeOf(vault: SecretVaultView | null): SecretSignOutStake {
-  if (vault?.kind === 'device' && vault.pendingReset) return 'fresh-start';
+function stakeOf(vault: SecretVaultView | null, status: SecretStatus | null): SecretSignOutStake {
+  // Another device may have stopped the fresh start, which this phone's keys don't tell.
+  const isWaiting = !status || status.pendingReset !== undefined;
+  if (vault?.kind === 'device' && vault.pendingReset && isWaiting) return 'fresh-start';
   return vault !== null && vault.kind !== 'none' && vault.sole ? 'sole-device' : 'one-device';
 }
 
@@ -42,7 +44,7 @@ export async function signOutWithSecrets(
   const { vault = null, vaultError = null, status = null } = secret?.state ?? {};
   const hasKeys = vault ? hasIdentity(vault, status) : vaultError !== null;
   if (!secret || !hasKeys || !hasChats(secret, messages)) return onLogout();
-  const { title, body, remove, keep } = secretSignOutText(stakeOf(vault));
+  const { title, body, remove, keep } = secretSignOutText(stakeOf(vault, status));
   const keeps = await ask<boolean | null>(title, body, [
     { text: 'Cancel', style: 'cancel', answer: null },
     { text: remove, style: 'destructive', answer: false },
