@@ -208,6 +208,8 @@ export interface RosterPin {
   readonly hashes?: Readonly<Record<string, string>>;
   /** Oldest first. */
   readonly heldRosters?: readonly HeldRoster[];
+  /** The pin was given all earlier identities that vouched for one another up to the pinned one. */
+  readonly pastLearned?: true;
   readonly side?: SideWalk;
   /** A head known from another device; the walk must pass exactly through it. */
   readonly floor?: { readonly epoch: number; readonly rosterHash: string };

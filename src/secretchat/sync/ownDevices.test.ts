@@ -68,6 +68,21 @@ test('a recovery key can be saved right after a fresh start', async () => {
   expect(await people.outcome(ada.identity.recovery.save())).toBe('saved');
 });
 
+test('a device that is let in learns the account’s earlier identities once, not on each connection', async () => {
+  expect(await people.outcome(ada.identity.ownDevices.startFresh())).toEqual({ ok: true });
+  for (let lost = 0; lost < 3; lost++) {
+    const stolen = certifiedView((await people.letIn(ada)).identity.state.vault)!;
+    expect(await people.outcome(ada.identity.ownDevices.lostOrStolen([stolen.sdId]))).toBe('ok');
+  }
+  const tablet = await people.letIn(ada);
+  tablet.cut();
+  const before = tablet.wire.length;
+  tablet.connect();
+  await people.clock.advance(5000);
+  const asked = tablet.wire.slice(before).filter(({ type }) => type === 'secret-roster-req');
+  expect(asked).toHaveLength(1);
+});
+
 test('a device counts as removed when the account no longer lists it, not when the server says so', async () => {
   let before: Frame | null = null;
   people.lies.lie('secret-roster', (frame) => {

@@ -1,6 +1,6 @@
 // A device may first see a contact after the contact's identity has changed, for example after a restore. To read older
-// messages, it has to learn which identities the contact had before. So it has for its own account, as a device that is
-// let in is told only of the last few.
+// messages, it has to learn which identities the contact had before. The same is true of its own account, as whoever lets
+// a device in tells it only of the last few.
 import { orNull } from '../../e2e/errors';
 import { SECRET_HELD_ROSTERS_MAX } from '../../e2e/limits';
 import { pinHashAt, pinUsable, withEarlier } from '../../e2e/roster/pin';
@@ -21,9 +21,10 @@ function leave(pin: RosterPin, page: RosterPage) {
   return inbound ? backOver(inbound, start) : null;
 }
 
-/** Whether the pin names earlier identities and has their last rosters, as far as it keeps them. */
-const knowsPast = ({ heldAiks, heldRosters = [] }: RosterPin): boolean =>
-  heldAiks.length > 0 && heldRosters.length >= Math.min(heldAiks.length, SECRET_HELD_ROSTERS_MAX);
+/** Whether a walk would bring nothing new. Of an identity that vouched for no other, no roster can be learned. */
+const knowsPast = ({ pastLearned, heldAiks, heldRosters = [] }: RosterPin): boolean =>
+  pastLearned ||
+  (heldAiks.length > 0 && heldRosters.length >= Math.min(heldAiks.length, SECRET_HELD_ROSTERS_MAX));
 
 /**
  * Walks back over the earlier identities of a contact or of the own account, page by page; without a page, begins anew.
@@ -51,7 +52,8 @@ export async function contactPast(
     return step.ask;
   }
   if (step?.held.length) {
-    const grown = withEarlier(pin, step.held.toReversed());
+    const known = withEarlier(pin, step.held.toReversed());
+    const grown: RosterPin = step.complete ? { ...known, pastLearned: true } : known;
     await (isOwn ? core.save({ ...record, ownPin: grown }) : savePin(core, record, contactId, grown));
   }
   return null;
