@@ -6,6 +6,7 @@ import { openAnyRoster } from '../../../e2e/roster/rosterV2';
 import { letIn } from '../doubles/linking';
 import { createPhones } from '../doubles/phones';
 import { restore, saveRecoveryKey } from '../doubles/restoring';
+import { UNLISTED_KEY_GRACE_MS } from './ownWalk';
 
 /** Ana's phone with her identity, and the page of somebody else's identity that a dishonest server shows as hers. */
 async function withImpostor() {
@@ -66,4 +67,17 @@ test('an identity that lands after the phone gave it up is its own like any othe
   await fresh.sync();
   await fresh.sync(() => falsePage);
   expect((await fresh.sync()).state).toMatchObject({ kind: 'certified' });
+});
+
+test('a fresh start that waits still brings its identity after another phone set out to let this one in and never did', async () => {
+  const { ana, phone, hub, clock, pass } = await withImpostor();
+  const fresh = phone('ana', 'New phone');
+  const request = await fresh.vault.resetIdentity('ana', fresh.line, 'New phone', 'android');
+  expect(await fresh.write('secret-identity-reset', request)).toBeNull();
+  expect(await letIn({ ...ana, publish: async () => null }, fresh)).toBeNull();
+  pass(UNLISTED_KEY_GRACE_MS + 1);
+  expect(await fresh.sync()).toMatchObject({ decertified: true });
+  pass(SECRET_RESET_DELAY_MS);
+  secretChats.tick!(hub, 0, clock.now());
+  expect((await fresh.sync()).state).toMatchObject({ kind: 'certified', sole: true });
 });

@@ -377,12 +377,17 @@ export class OwnWalk {
       ? {}
       : { aikSk: this.#record.aikSk, pin: this.#pinOfMine(), ...keepingOf(this.#record) };
     let record = retire(this.#record, { ...onlySecrets(this.#record), ...aside }, this.#now);
+    // A fresh start that this device requested before it was to be let in lists it under the keys that it had.
+    const mayReturn =
+      isExpired &&
+      !isRemoved &&
+      record.retired!.some((old) => old.pending && old.aikSk && sdIdOf(old) === sdId);
     record = {
       ...record,
       ...NO_KEEPING,
       aikSk: undefined,
       aikReceivedAt: undefined,
-      burnedSdIds: burn(record, [sdId]),
+      burnedSdIds: mayReturn ? record.burnedSdIds : burn(record, [sdId]),
     };
     if (isOver) record = stripBurned(record);
     if (isRemoved) record = barePending(record);
