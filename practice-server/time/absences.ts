@@ -1,6 +1,7 @@
 import { type DaySpan, leaveAbsence, spansMeet } from '../../src/time/leave/absences';
 import type { SickReport, TeamAbsence } from '../../src/time/records';
 import { type CalendarDay, compareDays, laterDay, shiftDay } from '../../src/vocabulary/dates/calendar';
+import { MAX_TEAM_ABSENCE_RANGE_DAYS } from '../../src/vocabulary/limits';
 import { tellMembers } from '../communities/communityFrames';
 import type { CommunityRecord } from '../communities/communityRecords';
 import type { Concern } from '../concern';
@@ -49,6 +50,7 @@ export const absences: Concern = {
   frames: {
     'team-absences-req': timeAnswer('team-absences', ({ company, frame, hub }) => {
       const range = { fromDay: text(frame, 'fromDay'), toDay: text(frame, 'toDay') };
+      if (range.toDay > shiftDay(range.fromDay, MAX_TEAM_ABSENCE_RANGE_DAYS - 1)) return undefined;
       const members = [...company.members.keys()]
         .map((userId) => ({ userId, spans: absencesOf(company, userId, hub.world.now(), range) }))
         .filter(({ spans }) => spans.length > 0);

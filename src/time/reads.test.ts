@@ -100,6 +100,9 @@ test('only a list received after the refresh proves a request gone, and unknown 
   expect(desk.clock.pending).toBe(0);
 });
 
+const asked = (...days: [fromDay: string, toDay: string][]) =>
+  days.map(([fromDay, toDay]) => expect.objectContaining({ fromDay, toDay }));
+
 test('absences are asked for as far as they can be known, 92 days at a time', () => {
   const desk = createTimeDesk(
     { features: { teamAbsences: true }, community: { ...company, scheduleHorizonDays: 200 } },
@@ -109,24 +112,49 @@ test('absences are asked for as far as they can be known, 92 days at a time', ()
   team.open();
   expect([team.get().state, desk.sent()]).toEqual(['off', []]);
   team.setRange({ fromDay: '2026-02-01', toDay: '2026-07-01' });
-  expect(desk.sent()).toMatchObject([{ fromDay: '2026-03-04', toDay: '2026-06-03' }]);
-  const span = { fromDay: '2026-03-10', toDay: '2026-03-11' };
-  desk.take('team-absences', {
-    fromDay: '2026-03-04',
-    toDay: '2026-06-03',
-    members: ['ann', 'boss', 'gone'].map((userId) => ({ userId, spans: [span] })),
-  });
+  const [spring, summer] = [['2026-03-04', '2026-06-03'] as const, ['2026-06-04', '2026-09-03'] as const];
+  expect(desk.sent()).toEqual(asked([...spring]));
+  const away = (userId: string, ...spans: object[]) => ({ userId, spans });
+  const answer = ([fromDay, toDay]: readonly [string, string], ...members: object[]) =>
+    desk.take('team-absences', { fromDay, toDay, members });
+  const across = { fromDay: '2026-06-02', toDay: '2026-06-05' };
+  answer(spring, ...['ann', 'boss', 'gone'].map((userId) => away(userId, across)));
   expect([team.get().state, team.get().covers('2026-03-04', '2026-06-04')]).toEqual(['loading', false]);
-  const next = { fromDay: '2026-06-04', toDay: '2026-09-03' };
-  expect(desk.sent()).toMatchObject([next]);
+  expect(desk.sent()).toEqual(asked([...summer]));
   const later = { fromDay: '2026-06-20', toDay: '2026-06-21' };
-  desk.take('team-absences', { ...next, members: [{ userId: 'boss', spans: [later] }] });
-  expect(team.get()).toMatchObject({ state: 'ready', out: [span, later], own: [{ userId: 'ann' }] });
+  answer(summer, away('ann', across), away('boss', across, later));
+  expect(team.get()).toMatchObject({ state: 'ready', out: [across, later], own: [{ userId: 'ann' }] });
   expect([desk.sent(), team.get().covers('2026-03-04', '2026-06-04')]).toEqual([[], true]);
+
+  // What is known stays on the screen until it has been read again.
   desk.reconnect();
-  expect(desk.sent()).toContainEqual(expect.objectContaining({ fromDay: '2026-03-04', toDay: '2026-06-03' }));
+  expect(desk.sent()).toEqual(asked([...spring]));
+  answer(spring, away('boss', across));
+  expect(team.get()).toMatchObject({ state: 'ready', out: [across, later], own: [] });
+  expect(desk.sent()).toEqual(asked([...summer]));
+  answer(summer, away('boss', across));
+  expect([team.get().out, desk.sent()]).toMatchObject([[across], []]);
   team.setRange({ fromDay: '2027-01-01', toDay: '2027-01-02' });
   expect(team.get().state).toBe('off');
+});
+
+test('a server that answers with other days than asked is not asked without end', () => {
+  const desk = createTimeDesk(
+    { features: { teamAbsences: true }, community: { ...company, scheduleHorizonDays: 200 } },
+    clockAt(),
+  );
+  const team = createTeamAbsences(desk.gateway, company, 'ann', desk.clock);
+  team.open();
+  team.setRange({ fromDay: '2026-03-04', toDay: '2026-07-01' });
+  let asks = 0;
+  for (let [ask] = desk.sent(); ask && asks < 20; [ask] = desk.sent()) {
+    asks++;
+    const { fromDay, toDay } = ask;
+    const isFirst = fromDay === '2026-03-04';
+    const days = isFirst ? { fromDay, toDay } : { fromDay: '2026-08-01', toDay: '2026-08-31' };
+    desk.take('team-absences', { ...days, members: [] });
+  }
+  expect([asks, team.get().state]).toEqual([2, 'loading']);
 });
 
 test('members read their own sick reports, and managers the open ones', () => {

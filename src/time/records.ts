@@ -266,10 +266,14 @@ export interface TeamAbsence {
   readonly endTs?: number;
 }
 
-/** Who is away within a window of days. */
+type Days = Pick<TeamAbsence, 'fromDay' | 'toDay'>;
+
+/** Who is away, as far as it was asked. */
 export interface TeamAbsences {
-  readonly fromDay: CalendarDay;
-  readonly toDay: CalendarDay;
+  /** The days for which everybody's absences are held. */
+  readonly days: readonly Days[];
+  /** Those of them that were read on the current connection. The absences on the others may have changed. */
+  readonly fresh: readonly Days[];
   readonly byUser: ReadonlyMap<string, readonly TeamAbsence[]>;
 }
 

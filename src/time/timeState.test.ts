@@ -28,7 +28,6 @@ test('a broken connection marks every answer about a company stale, and a new an
     ['leave-requests', { scope: 'pending', requests: [] }, 'pending'],
     ['leave-setup-list', { leaveYear: '2026', members: [] }, 'setup'],
     ['leave-member-approved', { userId: 'ann', requests: [] }, 'approved'],
-    ['team-absences', { fromDay: '2026-06-01', toDay: '2026-06-30', members: [] }, 'absences'],
     ['schedule-requests', { scope: 'mine', requests: [] }, 'hoursMine'],
     ['schedule-requests', { scope: 'pending', requests: [] }, 'hoursPending'],
     ['sick-reports', { scope: 'mine', reports: [] }, 'sickMine'],

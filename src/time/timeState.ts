@@ -5,12 +5,14 @@ import type { ReadBy } from '../gateway/readers';
 import type { Handlers } from '../gateway/synchroniser';
 import type { Clock } from '../platform/clock';
 import { createStore, patch } from '../state/store';
-import { compareDays, DAY_MS, shiftDay } from '../vocabulary/dates/calendar';
+import { compareDays, DAY_MS } from '../vocabulary/dates/calendar';
 import { foldRecentCorrections, mergeDeviationRanges } from '../vocabulary/dates/deviationRanges';
 import { given } from '../vocabulary/given';
 import { MAX_RECENT_CORRECTIONS_LISTED, RECENT_CORRECTIONS_DAYS } from '../vocabulary/limits';
 import { pruneWhere, withKey, withoutKey } from '../vocabulary/maps';
 import type { timeFrames } from './frames';
+import { type DaySpan, spansMeet } from './leave/absences';
+import { mergeDayRanges } from './places/heldDays';
 import type {
   HolidayCalendars,
   HoursRequest,
@@ -36,7 +38,6 @@ export const LEAVE_READS = [
   'pending',
   'setup',
   'approved',
-  'absences',
   'hoursMine',
   'hoursPending',
   'sickMine',
@@ -114,8 +115,8 @@ type TimeFrame = Readonly<Record<string, unknown>> & { readonly communityId: str
 
 interface Read {
   readonly field: Field;
-  /** The part of the frame that is kept. `held`: the community's entry so far. */
-  readonly value: (frame: TimeFrame, now: number, held: unknown) => unknown;
+  /** The part of the frame that is kept. */
+  readonly value: (frame: TimeFrame, now: number) => unknown;
   /** The frame's field by which `value` is filed within the community's entry. */
   readonly by?: 'userId' | 'leaveYear';
   /** The lists that the frame's `scope` chooses from, each with its stale mark; any other scope means the first. */
@@ -157,7 +158,6 @@ const READS: Readonly<Record<string, Read>> = {
     mark: 'approved',
   },
   'leave-payroll': { field: 'leavePayrolls', value: (f, now) => ({ ...f, receivedAt: now }) },
-  'team-absences': { field: 'teamAbsences', value: absencesOf, mark: 'absences' },
   'sick-reports': {
     field: 'sickReports',
     value: (f) => f.reports,
@@ -214,8 +214,8 @@ export function createTimeState(clock: Pick<Clock, 'now'>) {
   function take({ field, by, value, scopes, mark, applied }: Read, frame: TimeFrame): void {
     const { communityId } = frame;
     const scope = scopes && (scopes.find(([name]) => name === frame.scope) ?? scopes[0]);
+    const taken = value(frame, clock.now());
     update(field, communityId, (held) => {
-      const taken = value(frame, clock.now(), held);
       if (by) return withKey((held ?? none) as PerMember<unknown>, frame[by] as string, taken) as typeof held;
       return (scope ? { ...held, [scope[0]]: taken } : taken) as typeof held;
     });
@@ -282,6 +282,8 @@ export function createTimeState(clock: Pick<Clock, 'now'>) {
         return recent ? withKey(members, userId, recent) : members;
       });
     },
+    'team-absences': (frame) =>
+      update('teamAbsences', frame.communityId, (held = NO_ABSENCES) => withAbsences(held, frame)),
     'team-absence-update': (frame) =>
       revise('teamAbsences', frame.communityId, (held) => withAbsence(held, frame)),
   };
@@ -298,6 +300,9 @@ export function createTimeState(clock: Pick<Clock, 'now'>) {
         for (const communityId of state()[field].keys()) {
           revise(field, communityId, (held) => (held.stale ? held : { ...held, stale: true }));
         }
+      }
+      for (const communityId of state().teamAbsences.keys()) {
+        revise('teamAbsences', communityId, (held) => ({ ...held, fresh: [] }));
       }
     },
 
@@ -396,21 +401,30 @@ function others<T extends { readonly userId: string }>(
   return list?.some((item) => gone.has(item.userId)) ? list.filter((item) => !gone.has(item.userId)) : list;
 }
 
-/** One answer covers only so many days; those that follow the held ones are added to them. */
-function absencesOf(frame: object, _now: number, entry: unknown): TeamAbsences {
-  const { fromDay, toDay, members } = frame as ReadBy<(typeof timeFrames)['team-absences']>;
-  const held = entry as TeamAbsences | undefined;
-  const before = held && shiftDay(held.toDay, 1) === fromDay ? held : { fromDay, byUser: none };
-  const byUser = new Map<string, readonly TeamAbsence[]>(before.byUser);
-  for (const { userId, spans } of members) {
-    const earlier = byUser.get(userId)?.filter((span) => span.toDay < fromDay) ?? [];
-    byUser.set(userId, [...earlier, ...spans]);
-  }
-  return { fromDay: before.fromDay, toDay, byUser };
-}
+const NO_ABSENCES: TeamAbsences = { days: [], fresh: [], byUser: none };
 
-type Days = Pick<TeamAbsence, 'fromDay' | 'toDay'>;
-const meet = (a: Days, b: Days) => a.toDay >= b.fromDay && a.fromDay <= b.toDay;
+const inOrder = (spans: readonly TeamAbsence[]) =>
+  [...spans].sort((a, b) => compareDays(a.fromDay, b.fromDay));
+
+/** One answer covers only so many days: it replaces what was held of these, and leaves the others as they were. */
+function withAbsences(
+  held: TeamAbsences,
+  { fromDay, toDay, members }: ReadBy<(typeof timeFrames)['team-absences']>,
+): TeamAbsences {
+  const answered = { fromDay, toDay };
+  const isOfOtherDays = (span: TeamAbsence) => !spansMeet(span, answered);
+  const byUser = new Map(
+    [...held.byUser].map(([userId, spans]) => [userId, spans.filter(isOfOtherDays)] as const),
+  );
+  for (const { userId, spans } of members) {
+    byUser.set(userId, inOrder([...(byUser.get(userId) ?? []), ...spans]));
+  }
+  return {
+    days: mergeDayRanges([...held.days, answered]),
+    fresh: mergeDayRanges([...held.fresh, answered]),
+    byUser: pruneWhere(byUser, (spans) => spans.length === 0),
+  };
+}
 
 /** Within the days of the update, its absences replace those held before. */
 function withAbsence(
@@ -418,11 +432,12 @@ function withAbsence(
   update: ReadBy<(typeof timeFrames)['team-absence-update']>,
 ): TeamAbsences {
   const { userId } = update;
-  if (!meet(update, held)) return held;
-  const spans = [
-    ...(held.byUser.get(userId) ?? []).filter((span) => !meet(span, update)),
-    ...update.spans.filter((span) => meet(span, held)),
-  ].sort((a, b) => compareDays(a.fromDay, b.fromDay));
+  const isHeld = (span: DaySpan) => held.days.some((days) => spansMeet(span, days));
+  if (!isHeld(update)) return held;
+  const spans = inOrder([
+    ...(held.byUser.get(userId) ?? []).filter((span) => !spansMeet(span, update)),
+    ...update.spans.filter(isHeld),
+  ]);
   const byUser = spans.length ? withKey(held.byUser, userId, spans) : withoutKey(held.byUser, userId);
   return byUser === held.byUser ? held : { ...held, byUser };
 }

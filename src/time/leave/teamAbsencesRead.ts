@@ -6,7 +6,9 @@ import { isCompanyCommunity } from '../../vocabulary/community/communityKinds';
 import { type CalendarDay, dayKey, earlierDay, shiftDay } from '../../vocabulary/dates/calendar';
 import { MAX_TEAM_ABSENCE_RANGE_DAYS, SCHEDULE_HORIZON_DEFAULT_DAYS } from '../../vocabulary/limits';
 import { createAskCycle, needsOf, REASK_TRIES } from '../askCycle';
+import { firstUncoveredDays } from '../places/heldDays';
 import { clampDays } from '../places/workDays';
+import type { TeamAbsences } from '../records';
 import { createScreenModel, type ScreenModel } from '../screenModel';
 import { createSteadyRoster } from '../steadyRoster';
 import type { TimeGateway } from '../timeGateway';
@@ -29,6 +31,9 @@ export interface TeamAbsencesRead extends ScreenModel<TeamAbsencesState> {
   setRange(range: DaySpan | null): void;
 }
 
+const isHeld = (held: TeamAbsences | undefined, days: DaySpan): boolean =>
+  held !== undefined && !firstUncoveredDays(held.days, days);
+
 export function createTeamAbsences(
   gateway: TimeGateway,
   first: Community,
@@ -43,35 +48,30 @@ export function createTeamAbsences(
   const community = () => gateway.communities.all.get(id) ?? first;
   const isAvailable = () => isCompanyCommunity(community().kind) && gateway.features.teamAbsences === true;
 
-  function knownAhead(): DaySpan {
+  /** The days for which the company plans ahead; nothing is known of later absences. */
+  function planned(): DaySpan {
     const { scheduleHorizonDays = SCHEDULE_HORIZON_DEFAULT_DAYS } = community();
     return teamAbsenceWindow(dayKey(clock.now()), scheduleHorizonDays);
   }
 
-  /** The shown days as far as absences are known ahead. */
   function wantedDays(): DaySpan | null {
     const shown = range.get();
-    return shown?.fromDay && shown.toDay && isAvailable() ? clampDays(shown, knownAhead()) : null;
+    return shown?.fromDay && shown.toDay && isAvailable() ? clampDays(shown, planned()) : null;
   }
 
-  function isCovered({ fromDay, toDay }: DaySpan): boolean {
-    const held = gateway.time.teamAbsences.get(id);
-    return held !== undefined && held.fromDay <= fromDay && held.toDay >= toDay;
-  }
-
-  /** The wanted days from the first missing one on, as many as one answer covers. */
-  function missingDays({ fromDay }: DaySpan, isStale: boolean): DaySpan {
-    const held = gateway.time.teamAbsences.get(id);
-    const isBegun = !isStale && held !== undefined && held.fromDay <= fromDay && held.toDay >= fromDay;
-    const first = isBegun ? shiftDay(held.toDay, 1) : fromDay;
-    const last = shiftDay(first, MAX_TEAM_ABSENCE_RANGE_DAYS - 1);
-    return { fromDay: first, toDay: earlierDay(last, knownAhead().toDay) };
+  /** What to ask next: as many days as one answer covers, from the first missing one on. */
+  function missingDays(): DaySpan | null {
+    const wanted = wantedDays();
+    const gap = wanted && firstUncoveredDays(gateway.time.teamAbsences.get(id)?.fresh ?? [], wanted);
+    if (!gap) return null;
+    const last = shiftDay(gap.fromDay, MAX_TEAM_ABSENCE_RANGE_DAYS - 1);
+    return { fromDay: gap.fromDay, toDay: earlierDay(last, planned().toDay) };
   }
 
   function readState(): ReadState {
     const wanted = wantedDays();
     if (!wanted) return 'off';
-    if (isCovered(wanted)) return 'ready';
+    if (isHeld(gateway.time.teamAbsences.get(id), wanted)) return 'ready';
     return cycle.tries.get() >= REASK_TRIES ? 'failed' : 'loading';
   }
 
@@ -93,21 +93,14 @@ export function createTeamAbsences(
         out: all.filter(({ userId }) => userId !== selfId),
         own: all.filter(({ userId }) => userId === selfId),
         state,
-        covers: (fromDay, toDay) =>
-          available && held !== undefined && held.fromDay <= fromDay && held.toDay >= toDay,
+        covers: (fromDay, toDay) => available && isHeld(held, { fromDay, toDay }),
       };
     },
     follow() {
-      const wanted = wantedDays();
-      const isStale = !!gateway.time.leaveStale.get(id)?.absences;
-      const { fromDay, toDay } = wanted ? missingDays(wanted, isStale) : { fromDay: '', toDay: '' };
-      cycle.follow(
-        needsOf([
-          wanted !== null && (isStale || !isCovered(wanted)),
-          `${fromDay} ${toDay}`,
-          () => gateway.time.requestTeamAbsences(id, fromDay, toDay),
-        ]),
-      );
+      const missing = missingDays();
+      const { fromDay, toDay } = missing ?? { fromDay: '', toDay: '' };
+      const ask = () => gateway.time.requestTeamAbsences(id, fromDay, toDay);
+      cycle.follow(needsOf([missing !== null, `${fromDay} ${toDay}`, ask]));
     },
     close: cycle.stop,
   });
