@@ -92,20 +92,28 @@ test('an unsent item goes at once, and one on its way does not come back', async
 
   await clock.advance(7 * 24 * 60 * MINUTE);
   expect(await store.evidenceFile(image('kept'), 'received')).toBeNull();
-  // Of a direct transfer, all parts stay for a day after the last one came.
-  const began = Date.now();
-  const dates = vi.spyOn(Date, 'now');
-  for (const hours of [0, 20]) {
-    dates.mockReturnValue(began + hours * 60 * MINUTE);
-    await folder.write(`partial/half.part/${hours}`, new Uint8Array(9));
-  }
-  dates.mockRestore();
-  clock.setNow(began + 43 * 60 * MINUTE);
-  await store.sweepOld();
-  expect(folder.names()).toHaveLength(2);
-  clock.setNow(began + 45 * 60 * MINUTE);
   await store.sweepOld();
   expect(folder.names()).toEqual([]);
+});
+
+test('all parts of a direct transfer stay for a day after the last one has come', async () => {
+  const began = clock.now();
+  const hour = 60 * MINUTE;
+  const dates = vi.spyOn(Date, 'now');
+  // The last one was written while the phone's clock was wrong.
+  for (const [path, hours] of Object.entries({ 'slow/0': 0, 'slow/1': 20, 'old/0': 0, 'ahead/0': 999 })) {
+    dates.mockReturnValue(began + hours * hour);
+    await folder.write(`partial/${path}`, new Uint8Array(9));
+  }
+  dates.mockRestore();
+  for (const [hours, left] of [
+    [43, ['partial/slow/0', 'partial/slow/1']],
+    [45, []],
+  ] as const) {
+    clock.setNow(began + hours * hour);
+    await store.sweepOld();
+    expect(folder.names()).toEqual(left);
+  }
 });
 
 test('a sign-out leaves nothing, and what was on its way comes too late', async () => {

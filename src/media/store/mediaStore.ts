@@ -29,7 +29,7 @@ const MAX_UNSENT_AT_ONCE = 64;
 const QUARANTINE = 'quarantine/';
 const PARTIAL = 'partial/';
 const RELAYED = 'files/';
-/** After this time a direct transfer is hardly resumed any more, and what was received of it is deleted. */
+/** This long after its last part, a direct transfer is hardly resumed any more, and what has come of it is deleted. */
 const PARTIAL_LIFE_MS = DAY_MS;
 
 /** The store will never accept this item, so that a retry is useless. */
@@ -233,9 +233,11 @@ export function createMediaStore({ media, clock }: MediaStoreHosts): AccountMedi
     async sweepOld() {
       const now = clock.now();
       await media().ready;
-      // A direct transfer consists of many files. The first may be days old while the last still arrive.
+      // A direct transfer is kept in many files, and the first may be days old while the last still arrive.
       const transferOf = (path: string) => path.slice(0, path.lastIndexOf('/'));
-      const isRecent = (path: string) => now - (media().stat(path)?.modifiedAt ?? now) <= PARTIAL_LIFE_MS;
+      // A date far ahead is not recent either: the phone's clock was wrong when the part came.
+      const isRecent = (path: string) =>
+        Math.abs(now - (media().stat(path)?.modifiedAt ?? now)) <= PARTIAL_LIFE_MS;
       const recent = new Set(media().names(PARTIAL).filter(isRecent).map(transferOf));
       const isDue = (path: string) =>
         path.startsWith(PARTIAL)
