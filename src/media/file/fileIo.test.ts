@@ -109,7 +109,7 @@ test('a failed download leaves no file, and ends at once where a retry is useles
 });
 
 test('an upload survives a dead line and a busy server, but not a refusal or its caller', async () => {
-  const { io, until, faults, transfers } = await start();
+  const { io, until, faults, transfers, clock } = await start();
   const grant = { url: 'https://files.example/up', headers: { 'X-Grant': '1' } };
   const put = (signal?: AbortSignal) => until(io.putCipher(new Blob([plain]), grant, { signal }));
   faults({ stallsAt: 1_000_000 }, { status: 503 });
@@ -117,9 +117,11 @@ test('an upload survives a dead line and a busy server, but not a refusal or its
   expect(transfers.requests.map(({ headers }) => headers)).toEqual(Array(3).fill(grant.headers));
   faults({ status: 413 });
   expect(await put()).toBe(413);
-  faults({ breaksAt: 0 }, { breaksAt: 9 }, { breaksAt: 0 });
+  const began = clock.now();
+  faults(...Array(4).fill({ breaksAt: 0 }));
   expect(await put()).toBe(200);
-  faults({ breaksAt: 0 }, { breaksAt: 9 }, { breaksAt: 0 }, { breaksAt: SIZE });
+  expect(clock.now() - began).toBeGreaterThan(30_000);
+  faults(...Array(5).fill({ breaksAt: SIZE }));
   await expect(put()).rejects.toThrow('The line broke');
   transfers.requests.length = 0;
   await expect(put(AbortSignal.abort(new Error('left')))).rejects.toThrow('left');

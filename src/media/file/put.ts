@@ -6,8 +6,8 @@ import { pause, watchForStall } from './stillness';
 
 /** How long the server may take to answer after the last byte: it may have to store the whole file first. */
 const ANSWER_MS = 60_000;
-/** Long enough for a phone that leaves its Wi-Fi to find another network. */
-const RETRY_AFTER_MS = [1000, 3000, 10_000] as const;
+/** Together longer than most rides in a lift, where phones have no connection. */
+const RETRY_AFTER_MS = [1000, 3000, 10_000, 20_000] as const;
 
 /** Statuses after which a retry may succeed. */
 export const isPassingStatus = (status: number): boolean => status >= 500 || status === 408 || status === 429;
