@@ -24,6 +24,15 @@ async function savedBy(page: Page, press: () => Promise<void>) {
   return { name: download.suggestedFilename(), bytes: (await readFile(await download.path())).length };
 }
 
+/** Deletes all videos and files as the browser may do by itself. */
+const deleteFiles = (page: Page) =>
+  page.evaluate(async () => {
+    const folder = await (await navigator.storage.getDirectory()).getDirectoryHandle('media');
+    for await (const name of (folder as unknown as { keys(): AsyncIterable<string> }).keys()) {
+      if (name.includes('.file')) await folder.removeEntry(name);
+    }
+  });
+
 test('a friend’s pictures, video and file are seen, paged through, played and saved', async ({ flow }) => {
   const ada = await flow.signedIn('ada');
   const film = video('Ice.webm', await recordVideo(ada));
@@ -62,6 +71,10 @@ test('a friend’s pictures, video and file are seen, paged through, played and 
     name: 'Plan.txt',
     bytes: 11,
   });
+  await deleteFiles(ada);
+  await button(ada, 'Open Plan.txt').click();
+  await shown(ada, "That file isn't on this phone any more.").waitFor();
+  await button(ada, 'Download Plan.txt').waitFor();
 
   await button(ada, 'More for Ben').click();
   await button(ada, 'Media gallery').click();

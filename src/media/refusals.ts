@@ -74,7 +74,7 @@ export const dmFilesWith = (userId: string, files: MobileFiles, showNotice: Show
     if (await files.open(transferId)) return;
     // The file may have been saved on another device of the account only.
     const isHere = files.holdsFile(transferId);
-    showNotice(isHere ? 'No app on this phone can open that file.' : SAVE_NOTICES.unavailable!);
+    showNotice(isHere ? 'No app on this phone can open that file.' : SAVE_NOTICES.unavailable);
   },
   async onSaveToDevice(transferId: string) {
     const outcome = await files.saveToDevice(transferId);

@@ -134,6 +134,8 @@ export function createFileTransfers(hosts: FileTransferHosts) {
     const { signal } = account;
     const [file] = await pickers.pick({ what: 'files', multiple: false }).catch(() => []);
     if (!file || signal.aborted) return null;
+    // The server may have stopped relaying files while the person chose one.
+    if (limit() <= 0) return 'unavailable';
     if (file.size === 0 || file.size > limit()) return 'too-large';
     const sha256 = await io.hashFile(file, { signal }).catch((error: unknown) => {
       if (!signal.aborted) log.warn('[files] could not read the picked file', error);

@@ -17,6 +17,7 @@ function start(manner: Partial<PictureManner> = {}, loads = true) {
   const reconnects = createListeners<void>();
   let tellState: (mediaId: string, state: MediaRequestState) => void = () => {};
   let isLocal = false;
+  let isGone = false;
   const ensure = vi.fn(async (): Promise<MediaLoadOutcome> => ({ outcome: 'retry' }));
   const requestMedia = vi.fn(async (): Promise<MediaRequestState> => 'waiting');
   const picture = new ShownPicture(
@@ -26,7 +27,10 @@ function start(manner: Partial<PictureManner> = {}, loads = true) {
       client: {
         ensure,
         isLocal: () => isLocal,
-        fileOf: async () => (isLocal ? new Blob(['four']) : null),
+        async fileOf() {
+          isLocal = !isGone;
+          return isLocal ? new Blob(['four']) : null;
+        },
         loadsByItself: () => loads,
       },
       sync: {
@@ -50,6 +54,11 @@ function start(manner: Partial<PictureManner> = {}, loads = true) {
     arrive() {
       isLocal = true;
       store.call();
+    },
+    /** The browser deletes the picture, which the store notices only when it reads it. */
+    lose() {
+      isLocal = true;
+      isGone = true;
     },
     tell: (state: MediaRequestState) => tellState('a', state),
   };
@@ -87,6 +96,20 @@ test('no picture loads without a tap where that isn’t allowed, and a lightbox 
   picture.load();
   await clock.advance(MINUTE);
   expect([state(), ensure.mock.calls.length]).toEqual(['failed', 1]);
+});
+
+test('a picture that the browser has deleted is fetched again, or offered where that needs a tap', async () => {
+  for (const [loads, state] of [
+    [true, 'loading'],
+    [false, 'placeholder'],
+  ] as const) {
+    const tile = start({}, loads);
+    tile.ensure.mockReturnValue(new Promise(() => {}));
+    tile.lose();
+    tile.picture.start();
+    await tile.clock.advance(0);
+    expect([tile.state(), tile.ensure.mock.calls.length]).toEqual([state, loads ? 1 : 0]);
+  }
 });
 
 test('a missing key is waited for', async () => {

@@ -165,13 +165,17 @@ export class ShownPicture implements Readable<PictureView> {
   /** Shows the picture from this device's store. */
   private async open(): Promise<void> {
     const { attachment, senderId } = this.subject;
+    const { client } = this.hosts;
     this.cancelTimer();
     const run = ++this.run;
     this.show('opening');
-    const file = await this.hosts.client.fileOf(attachment, senderId);
+    const file = await client.fileOf(attachment, senderId);
     if (run !== this.run) return;
     patch(this.view, { file });
-    this.show(file ? 'ready' : 'failed');
+    // Only the attempt to read it shows that the browser has deleted it.
+    const isGone = !file && !client.isLocal(attachment, senderId);
+    if (isGone && this.mayLoad()) void this.fetch();
+    else this.show(file ? 'ready' : isGone ? 'placeholder' : 'failed');
   }
 
   /** Acts on the server's answer about a picture that was requested from other devices. */

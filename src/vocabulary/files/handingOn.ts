@@ -106,9 +106,9 @@ export function exportName(name: string, mime: string): string {
 export type SaveOutcome = 'saved' | 'cancelled' | 'unavailable' | 'failed';
 
 /** Null when there is nothing to tell. */
-export const SAVE_NOTICES: Readonly<Record<SaveOutcome, string | null>> = {
+export const SAVE_NOTICES = {
   saved: 'Saved to your device.',
   cancelled: null,
   unavailable: "That file isn't on this phone any more.",
   failed: "Couldn't save that file — try again.",
-};
+} as const satisfies Readonly<Record<SaveOutcome, string | null>>;

@@ -23,7 +23,7 @@ export async function takeBack({ conversation, draftKey }: Thread, row: PendingT
   // The button was pressed twice, and the message has been taken back already.
   if (!send) return;
   if (tray.length < attachments.length) {
-    toast(SAVE_NOTICES.unavailable ?? '');
+    toast(SAVE_NOTICES.unavailable);
     return;
   }
   const replyTarget = history.messages.find(({ id }) => id === send.extra?.replyToId) ?? null;

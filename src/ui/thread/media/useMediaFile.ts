@@ -24,10 +24,10 @@ export function useMediaFile(attachment: Attachment, senderId: string) {
     },
     cancel: file.cancel,
     async open() {
-      const isOpen = await client.open(attachment, senderId);
+      if (await client.open(attachment, senderId)) return setNote(null);
+      // The browser may have deleted the file.
       const isHere = client.isLocal(attachment, senderId);
-      const refusal = isHere ? 'No app on this phone can open this file.' : SAVE_NOTICES.unavailable;
-      setNote(isOpen ? null : refusal);
+      setNote(isHere ? 'No app on this phone can open this file.' : SAVE_NOTICES.unavailable);
     },
     save: async () => setNote(SAVE_NOTICES[await client.save(attachment, senderId)]),
   };

@@ -97,7 +97,10 @@ function videoEffects(
       if (notice) toast(notice);
     },
     async openVideo() {
-      if (!(await client.open(video, fromUserId))) toast('No app on this phone can open this video.');
+      if (await client.open(video, fromUserId)) return;
+      // The browser may have deleted the video.
+      const isHere = client.isLocal(video, fromUserId);
+      toast(isHere ? 'No app on this phone can open this video.' : SAVE_NOTICES.unavailable);
     },
   };
 }
