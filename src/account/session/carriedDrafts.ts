@@ -5,8 +5,8 @@ import type { AppState } from '../../platform/appState';
 import type { Cancel, Clock } from '../../platform/clock';
 import { nextTask } from '../../platform/nextTask';
 import type { SecureStore } from '../../platform/secureStore';
-import { createStoreCell, UNREADABLE } from '../../state/storeCell';
-import { type DraftKey, type DraftStore, textDraft, type WrittenDraft } from '../../state/stores/drafts';
+import { createStoreCell, type StoreCell, UNREADABLE } from '../../state/storeCell';
+import { type DraftStore, textDraft, type WrittenDraft } from '../../state/stores/drafts';
 import { createTokenStore } from '../../state/stores/secureTokenStore';
 import { isObject, jsonObject } from '../../vocabulary/jsonObject';
 
@@ -26,10 +26,32 @@ export function createCarriedDrafts(secureStore: SecureStore, drafts: DraftStore
   const { getToken } = createTokenStore(secureStore);
   /** The stored copy as this window knows it; undefined until the window has taken it over, and may replace it. */
   let stored: string | null | undefined;
+  /** Whether the stored copy is that of the account which is signed in, and still has to be restored. */
+  let isDue = false;
+
+  const restore = async (read: StoreCell['read']): Promise<void> => {
+    const found = await read();
+    // Drafts that can't be read stay as they are. The next save tries again.
+    if (found === UNREADABLE || !isDue) return;
+    isDue = false;
+    stored = found;
+    const newer = new Map(drafts.writtenDrafts().map(({ key, text }) => [key, text]));
+    const all = jsonObject(found);
+    for (const { key, ...draft } of Array.isArray(all) ? all.filter(isWrittenDraft) : []) {
+      const { text, picked, aside = [] } = draft;
+      // Joined to another text, written since the start, this one could be sent along with it unread.
+      const isAside = text !== '' && ![undefined, '', text].includes(newer.get(key));
+      const returned = isAside
+        ? { ...draft, text: '', picked: [], aside: [{ text, picked }, ...aside] }
+        : draft;
+      drafts.handBack(key, textDraft(returned), () => {});
+    }
+  };
 
   /** Brings the stored copy up to date. */
   const save = (): Promise<void> =>
-    cell.inTurn(async ({ write, delete: forget }) => {
+    cell.inTurn(async ({ read, write, delete: forget }) => {
+      if (isDue) await restore(read);
       // Another window may have signed out while this one was suspended: its drafts must not be stored again.
       const signedOut = await getToken().then(
         (token) => !token,
@@ -94,6 +116,7 @@ export function createCarriedDrafts(secureStore: SecureStore, drafts: DraftStore
       return cell.inTurn(async ({ write }) => {
         const isTaken = stored !== undefined;
         stored = undefined;
+        isDue = false;
         if (isTaken && written.length > 0) await write(JSON.stringify(written));
       });
     },
@@ -102,22 +125,15 @@ export function createCarriedDrafts(secureStore: SecureStore, drafts: DraftStore
     forget: (): Promise<void> =>
       cell.inTurn(async ({ delete: forget }) => {
         stored = undefined;
+        isDue = false;
         await forget();
       }),
 
     /** To be called once it is known who is signed in, if anybody: restores their drafts, and drops those of others. */
-    async take(userId: string | null): Promise<void> {
+    take(userId: string | null): Promise<void> {
       stored = undefined;
-      if (!userId) return;
-      await cell.inTurn(async ({ read }) => {
-        const found = await read();
-        stored = found === UNREADABLE ? null : found;
-      });
-      const found = jsonObject(stored);
-      for (const { key, ...written } of Array.isArray(found) ? found.filter(isWrittenDraft) : []) {
-        drafts.handBack(key as DraftKey, textDraft(written), () => {});
-      }
-      await save();
+      isDue = userId !== null;
+      return save();
     },
   };
 }
