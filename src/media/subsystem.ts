@@ -196,7 +196,7 @@ export function createMedia(gateway: Gateway, hosts: MediaHosts) {
     },
     dispose() {
       sends.endAll();
-      sending.dispose();
+      sending.setAside();
       client.dispose();
     },
   } satisfies Subsystem;

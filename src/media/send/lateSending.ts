@@ -2,6 +2,7 @@ import { whenIdle } from '../../platform/idle';
 import { log } from '../../platform/log';
 import type { SecureStore } from '../../platform/secureStore';
 import { createStoreCell } from '../../state/storeCell';
+import { pause } from '../file/stillness';
 import type { Sending, SendingHosts } from './sending';
 
 export interface LateSending {
@@ -11,66 +12,64 @@ export interface LateSending {
   restore(): void;
   /** Resolves when the notes of all messages sent so far are on disk. */
   noted(): Promise<void>;
-  /** Stops at once, and leaves what is kept of unsent messages for the same person's next sign-in. */
+  /** Stops at once, and leaves what is kept of unsent messages for the next window or the same person's next sign-in. */
   setAside(): void;
   /** Deletes what is kept of unsent messages. */
   forget(): Promise<void>;
-  dispose(): void;
 }
 
 type Hosts = Omit<SendingHosts, 'unsentCell'> & { readonly secureStore: SecureStore };
 
-export function createLateSending(hosts: Hosts): LateSending {
+/** Until the second attempt to load the code; each further one waits twice as long. */
+const RETRY_MS = 5000;
+
+export function createLateSending(hosts: Hosts, fetch = () => import('./sending')): LateSending {
   const unsentCell = createStoreCell(hosts.secureStore, 'rozerivu.unfinishedSends.v1');
   let made: Promise<Sending> | null = null;
   /** The result of `made`, once it is there. Before that nothing has been kept. */
   let ready: Sending | null = null;
-  /** Replaced when a restore that is still waiting must not go on, as after a sign-out. */
-  let restoring = {};
+  /** Whether what the last run of the app has left is still to be put back. */
+  let isDue = false;
 
-  const get = (): Promise<Sending> => {
-    made ??= import('./sending').then(
-      ({ createSending }) => {
-        ready = createSending({ ...hosts, unsentCell });
-        return ready;
-      },
-      (error) => {
-        // The next caller tries again.
-        made = null;
-        throw error;
-      },
-    );
-    return made;
+  const make = async (): Promise<Sending> => {
+    const { createSending } = await fetch();
+    ready = createSending({ ...hosts, unsentCell });
+    return ready;
+  };
+
+  const get = async (): Promise<Sending> => {
+    made ??= make();
+    const sending = await made.catch((error) => {
+      // The next caller tries again.
+      made = null;
+      throw error;
+    });
+    if (isDue) {
+      isDue = false;
+      sending.restore().catch((error) => log.warn('[media] could not look for unsent messages', error));
+    }
+    return sending;
   };
 
   return {
     get,
-    restore() {
-      const mine = {};
-      restoring = mine;
-      const bringBack = async () => {
-        // The list of conversations comes first, because the person waits for it.
-        await whenIdle();
-        if (restoring !== mine) return;
-        const sending = await get();
-        if (restoring === mine) await sending.restore();
-      };
-      bringBack().catch((error) => log.warn('[media] could not look for unsent messages', error));
+    async restore() {
+      isDue = true;
+      // The list of conversations comes first, because the person waits for it.
+      await whenIdle();
+      for (let wait = RETRY_MS; isDue; wait *= 2) {
+        await get().catch(() => pause(hosts.clock, wait));
+      }
     },
     noted: () => unsentCell.inTurn(async () => {}),
     setAside() {
-      restoring = {};
+      isDue = false;
       ready?.setAside();
     },
     async forget() {
-      restoring = {};
-      const sending = await made?.catch(() => null);
-      sending?.forget();
+      isDue = false;
+      ready?.forget();
       await unsentCell.delete();
-    },
-    dispose() {
-      restoring = {};
-      void made?.then((sending) => sending.setAside()).catch(() => {});
     },
   };
 }

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { createFakeClock } from '../../platform/doubles/clock';
 import { createMemoryFolder } from '../../platform/doubles/files';
 import { createFakeSecureStore } from '../../platform/doubles/secureStore';
+import { pendingDone } from '../../platform/pendingWork';
 import { createStoreCell } from '../../state/storeCell';
 import { type ComposerDraft, type DraftKey, DraftStore } from '../../state/stores/drafts';
 import { preparedImage, preparedVideo } from '../doubles/prepared';
@@ -352,22 +353,24 @@ test('a change of account ends running sends, and their late results change noth
   expect(running.isBusy.get()).toBe(false);
 });
 
-test('attachments in a composer pass to a window that takes over while they are being restored', async () => {
+test('attachments in a composer pass to the next window while they are being copied, and being restored', async () => {
   const kept = disk();
   const draft = { text: '', picked: [], retention: null, uploadError: null, uploadRefusal: null };
+  const takeOver = async ({ end, unsent }: ReturnType<typeof start>) => {
+    end();
+    unsent.setAside();
+    await pendingDone();
+  };
   const first = start(kept);
   first.drafts.stashDraft(KEY, { ...draft, tray: [preparedImage('a')] }, () => {});
-  await vi.waitFor(() => expect(kept.media.names()).toHaveLength(1));
-  first.end();
-
-  const left = start(kept);
-  const restored = left.sends.restore();
-  left.end();
-  left.unsent.setAside();
+  await takeOver(first);
+  const second = start(kept);
+  const restored = second.sends.restore();
+  await takeOver(second);
   await restored;
-  const next = start(kept);
-  await next.sends.restore();
-  expect(next.draft()?.tray).toMatchObject([{ id: 'a' }]);
+  const third = start(kept);
+  await third.sends.restore();
+  expect(third.draft()?.tray).toMatchObject([{ id: 'a' }]);
 });
 
 test('attachments in a composer outlive a start at which the store could not be read', async () => {

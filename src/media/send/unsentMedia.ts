@@ -2,6 +2,7 @@
 // so that nothing is lost when the app ends.
 import { type Folder, isDiskFull } from '../../platform/files';
 import { log } from '../../platform/log';
+import { notePending } from '../../platform/pendingWork';
 import { KeptValue } from '../../state/keptValue';
 import { createStore } from '../../state/store';
 import type { StoreCell } from '../../state/storeCell';
@@ -47,12 +48,14 @@ function parse(text: string | null): readonly Entry[] {
 }
 
 export class UnsentMedia {
+  /** All notes. An item may be in two of them for a moment. */
+  private readonly entries = createStore<readonly Entry[]>([]);
   private readonly kept: KeptValue<readonly Entry[]>;
-  /** The items noted since the app started, by note id. An item may be in two notes for a moment. */
-  private readonly noted = new Map<string, readonly StoredItem[]>();
+  /** Ids of the notes that were made here, rather than by the last run of the app. */
+  private readonly noted = new Set<string>();
   /** Ids of items whose files are in the folder, or are being copied there. */
   private readonly copied = new Set<string>();
-  /** Replaced by `setAside`: what was begun before then changes nothing that is kept. */
+  /** Replaced when the notes pass to the next window or sign-in: what was begun before leaves them alone. */
   private life = {};
   /** Whether the last copy failed because the disk was full. */
   private isFull = false;
@@ -62,7 +65,7 @@ export class UnsentMedia {
     private readonly media: () => Folder,
     private readonly onFull: () => void,
   ) {
-    this.kept = new KeptValue(createStore<readonly Entry[]>([]), cell, { parse, serialize: JSON.stringify });
+    this.kept = new KeptValue(this.entries, cell, { parse, serialize: JSON.stringify });
   }
 
   /**
@@ -74,12 +77,13 @@ export class UnsentMedia {
     const id = newId();
     const stored = items.map(({ file: _, ...item }): StoredItem => item);
     const isCopied = stored.length > 0 && stored.every(this.hasCopy);
-    this.noted.set(id, stored);
+    this.noted.add(id);
     this.kept.change((entries) => [
       ...entries,
       { id, key, text, picked, replyTarget, retention, isWaiting, items: stored, isCopied },
     ]);
-    void this.copy(items);
+    // Also the next window has to wait for it, or it would find the note without the files.
+    void notePending(this.copy(items));
     return () => {
       if (!this.noted.delete(id)) return;
       this.strike([id]);
@@ -112,7 +116,7 @@ export class UnsentMedia {
     }
   }
 
-  /** Leaves the notes on disk, for the next window or the same person's next sign-in. */
+  /** Leaves the notes on disk, for the next window or the same person's next sign-in. Their files are still copied. */
   setAside(): void {
     this.life = {};
     this.noted.clear();
@@ -120,8 +124,7 @@ export class UnsentMedia {
   }
 
   forget(): void {
-    this.noted.clear();
-    this.copied.clear();
+    this.setAside();
     this.kept.change(() => []);
   }
 
@@ -131,7 +134,7 @@ export class UnsentMedia {
   }
 
   private isNoted(itemId: string): boolean {
-    return [...this.noted.values()].some((items) => items.some(({ id }) => id === itemId));
+    return this.entries.get().some(({ items }) => items.some(({ id }) => id === itemId));
   }
 
   private hasCopy = ({ id }: StoredItem): boolean => this.media().stat(pathOf(id)) !== null;
