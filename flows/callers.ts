@@ -140,16 +140,24 @@ export async function inCall(flow: Flow, expected?: readonly RegExp[]) {
   return { ada, ben };
 }
 
-export const seesPictures = (page: Page): Promise<void> =>
-  expect.poll(async () => (await received(page)).frames, PATIENCE).toBeGreaterThan(10);
+/** Waits until that much more has arrived. */
+async function getsMore(page: Page, what: 'frames' | 'sound', by: number): Promise<void> {
+  const { [what]: before } = await received(page);
+  await expect.poll(async () => (await received(page))[what], PATIENCE).toBeGreaterThan(before + by);
+}
+
+export const seesPictures = (page: Page): Promise<void> => getsMore(page, 'frames', 10);
 
 /** Waits until more sound has arrived on each of the phones. */
 export async function hearMore(...pages: Page[]): Promise<void> {
-  for (const page of pages) {
-    const { sound } = await received(page);
-    await expect.poll(async () => (await received(page)).sound, PATIENCE).toBeGreaterThan(sound + 50);
-  }
+  for (const page of pages) await getsMore(page, 'sound', 50);
 }
+
+/** The name of the camera whose picture the phone shows as its own. */
+export const cameraOf = (page: Page): Promise<string | undefined> =>
+  button(page, /^You/)
+    .locator('video')
+    .evaluate((video: HTMLVideoElement) => (video.srcObject as MediaStream).getVideoTracks()[0]?.label);
 
 export const holdsNothing = (page: Page): Promise<void> =>
   expect.poll(() => held(page)).toEqual({ connections: 0, tracks: 0, locks: 0 });

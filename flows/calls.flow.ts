@@ -1,6 +1,7 @@
 import { describe } from 'vitest';
 import {
   caller,
+  cameraOf,
   hangUp,
   hearMore,
   hears,
@@ -10,7 +11,7 @@ import {
   seesPictures,
   test,
 } from './callers';
-import { shown } from './harness';
+import { expect, shown } from './harness';
 import { button, open, tab } from './steps';
 
 describe('calls', () => {
@@ -31,6 +32,12 @@ describe('calls', () => {
     await button(ben, 'Ada').locator('video').waitFor();
     await Promise.all([seesPictures(ada), seesPictures(ben)]);
     await flow.picture('call');
+    // The pictures of the second one can't be sent: it is the browser's imitation of a depth camera.
+    for (const name of ['fake_device_1', 'fake_device_2']) {
+      await button(ada, 'Switch camera').click();
+      await expect.poll(() => cameraOf(ada)).toBe(name);
+    }
+    await seesPictures(ben);
 
     await ben.goBack();
     await tab(ben, 'Friends').click();

@@ -45,7 +45,7 @@ export interface Flow {
 export const launchBrowser = (): Promise<Browser> =>
   chromium.launch({
     executablePath: findChromium(),
-    args: ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream'],
+    args: ['--use-fake-device-for-media-stream=device-count=3', '--use-fake-ui-for-media-stream'],
   });
 
 /** Picks a port below those that systems hand out by themselves, so that no other program takes it during an outage. */

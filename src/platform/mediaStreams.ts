@@ -31,6 +31,8 @@ export type Lens = 'user' | 'environment';
 export interface CameraConstraints {
   /** Without "exact", another camera may open. */
   readonly facingMode?: Lens | { readonly exact: Lens };
+  /** Another camera opens if this one is gone. */
+  readonly deviceId?: string;
   readonly width?: { readonly ideal: number };
   readonly height?: { readonly ideal: number };
   readonly frameRate?: { readonly ideal: number };
@@ -40,6 +42,8 @@ export interface MediaStreams {
   /** Rejects when there is no such device, when it is in use, or when the person said no. */
   openMicrophone(): Promise<MediaTracks>;
   openCamera(constraints: CameraConstraints): Promise<MediaTracks>;
+  /** The id of a computer's next camera; undefined on a phone, whose cameras are told apart by their sides. */
+  cameraAfter(camera: MediaTracks): Promise<string | undefined>;
   create(): MediaTracks;
   /** Lets a sound be heard, whatever is on the screen, until the function it gives is called. */
   playAudio(track: MediaTrack): () => void;
@@ -58,7 +62,22 @@ export const stopTracks = (stream: MediaTracks | null): void => {
 
 export const mediaStreams: MediaStreams = {
   openMicrophone: () => open({ audio: true }),
-  openCamera: (video) => open({ video }),
+  async openCamera({ deviceId, ...video }) {
+    try {
+      // Without "exact", browsers open the camera that the person prefers.
+      return await open({ video: { ...video, ...(deviceId ? { deviceId: { exact: deviceId } } : {}) } });
+    } catch (error) {
+      if (!deviceId || (error as Error).name !== 'OverconstrainedError') throw error;
+      return open({ video });
+    }
+  },
+  async cameraAfter(camera) {
+    const { deviceId, facingMode } = (camera as MediaStream).getVideoTracks()[0]!.getSettings();
+    if (facingMode) return undefined;
+    const devices = await navigator.mediaDevices.enumerateDevices();
+    const ids = devices.filter(({ kind }) => kind === 'videoinput').map((one) => one.deviceId);
+    return ids[(ids.indexOf(deviceId ?? '') + 1) % ids.length];
+  },
   create: () => new MediaStream(),
   playAudio(track) {
     const player = new Audio();

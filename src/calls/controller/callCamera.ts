@@ -13,8 +13,16 @@ import type { CallState } from './types';
 
 const CAMERA_CAPTURE = { width: 640, height: 480, frameRate: 24 };
 
-const cameraConstraints = (facingMode: CameraConstraints['facingMode']): CameraConstraints => ({
-  ...(facingMode ? { facingMode } : {}),
+/** The facing on a phone. A computer's cameras have none, and are chosen by their ids. */
+interface CameraChoice {
+  readonly facingMode: Lens;
+  readonly deviceId?: string;
+}
+
+const FIRST_CHOICE: CameraChoice = { facingMode: 'user' };
+
+const cameraConstraints = (which: Pick<CameraConstraints, 'facingMode' | 'deviceId'>): CameraConstraints => ({
+  ...which,
   width: { ideal: CAMERA_CAPTURE.width },
   height: { ideal: CAMERA_CAPTURE.height },
   frameRate: { ideal: CAMERA_CAPTURE.frameRate },
@@ -23,7 +31,7 @@ const cameraConstraints = (facingMode: CameraConstraints['facingMode']): CameraC
 const flipFacing = (facing: Lens): Lens => (facing === 'user' ? 'environment' : 'user');
 
 export interface CallCameraHosts {
-  readonly mediaStreams: Pick<MediaStreams, 'openCamera'>;
+  readonly mediaStreams: Pick<MediaStreams, 'openCamera' | 'cameraAfter'>;
   readonly cameraFault: typeof cameraFault;
 }
 
@@ -51,7 +59,7 @@ type Shown = Pick<
 export class CallCamera {
   private isWanted = false;
   private isBusy = false;
-  private facing: Lens = 'user';
+  private choice = FIRST_CHOICE;
   private stream: MediaTracks | null = null;
   private isSent = false;
 
@@ -65,7 +73,7 @@ export class CallCamera {
     return {
       isCameraWanted: this.isWanted,
       cameraOn: stream !== null,
-      cameraFacing: this.facing,
+      cameraFacing: this.choice.facingMode,
       cameraStream: stream,
       cameraTrackId: firstVideoTrackId(stream),
     };
@@ -96,7 +104,7 @@ export class CallCamera {
 
   /** Returns to the state in which every call begins. */
   reset(): void {
-    this.facing = 'user';
+    this.choice = FIRST_CHOICE;
     this.stop();
   }
 
@@ -135,23 +143,28 @@ export class CallCamera {
 
   /** The system asks the person for the permission if that is still open. */
   private async open(): Promise<void> {
-    await this.take(await this.hosts.mediaStreams.openCamera(cameraConstraints(this.facing)));
+    await this.take(await this.hosts.mediaStreams.openCamera(cameraConstraints(this.choice)));
   }
 
   private async turn(before: MediaTracks): Promise<void> {
-    const facing = this.facing;
-    this.facing = flipFacing(facing);
+    const { choice, hosts } = this;
+    const deviceId = await hosts.mediaStreams.cameraAfter(before);
+    // The camera was turned off meanwhile.
+    if (this.stream !== before) return;
+    const facingMode = flipFacing(choice.facingMode);
+    this.choice = deviceId ? { ...choice, deviceId } : { facingMode };
     this.user.onChange();
     stopTracks(before);
     let next: MediaTracks;
     try {
-      next = await this.hosts.mediaStreams.openCamera(cameraConstraints({ exact: this.facing }));
+      const which = deviceId ? this.choice : { facingMode: { exact: facingMode } };
+      next = await hosts.mediaStreams.openCamera(cameraConstraints(which));
     } catch (error) {
       log.warn('[call] camera flip failed:', error);
       if (!this.isWanted) return;
-      this.facing = facing;
+      this.choice = choice;
       this.user.notice("Couldn't switch camera.");
-      next = await this.hosts.mediaStreams.openCamera(cameraConstraints(facing));
+      next = await hosts.mediaStreams.openCamera(cameraConstraints(choice));
     }
     await this.take(next);
   }

@@ -71,6 +71,8 @@ export function createFakeMedia() {
       cameras.push(constraints);
       return open('video');
     },
+    /** As on a phone. */
+    cameraAfter: async (): Promise<string | undefined> => undefined,
     create: () => createFakeStream(),
     playAudio() {
       heard++;
