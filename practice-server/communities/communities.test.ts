@@ -186,7 +186,7 @@ test('events and messages are found only by who may see them', async () => {
   expect(ofType(await noor.settle(), 'community-event-upsert')).toEqual([]);
 });
 
-test("an event's call is live while somebody is in it, and starts in a new room each time", async () => {
+test("an event's call is live while somebody is in it, and starts in a new room each time, also while people stay in the last one", async () => {
   const [ben, noor] = [await practice.join('ben'), await practice.join('noor')];
   const { event } = [...club.events.values()].find((r) => r.event.title === 'Open evening')!;
   const eventId = event.id;
@@ -213,9 +213,15 @@ test("an event's call is live while somebody is in it, and starts in a new room 
   expect(await ben.next('community-event-reminder', (f) => f.kind === 'start')).toMatchObject({
     event: { id: eventId },
   });
+  const before = await ask(ben);
+  await enter(before);
+  await ben.next('community-event-upsert', (f) => f.event.live);
   practice.pass(4 * 3_600_000);
+  await ben.next('community-event-upsert', (f) => !f.event.live);
   ben.send('community-event-join', inClub({ eventId }));
   expect((await ben.next('community-error')).for).toBe('community-event-join');
+  ben.send('community-event-update', inClub({ eventId, endsAt: event.endsAt + 4 * 3_600_000 }));
+  expect(await ask(ben)).not.toBe(before);
 });
 
 test('a series lies on the calendar week by week, and one occurrence can move on its own', async () => {

@@ -31,7 +31,10 @@ const seesEvent = ({ event, createdBy, invitees }: EventRecord, userId: string):
 const audienceOf = (community: CommunityRecord, record: EventRecord): string[] =>
   [...community.members.keys()].filter((id) => seesEvent(record, id));
 
-/** Rooms of event calls, by id. A call is live while somebody is in its room; no frame reports joining or leaving. */
+/**
+ * Rooms of event calls, by id. A call is live while somebody is in its room and others may join; no frame reports
+ * joining or leaving.
+ */
 const roomsIn = part((_: World) => new Map<string, EventRoom>());
 
 interface EventRoom {
@@ -40,18 +43,22 @@ interface EventRoom {
   /** When the room was last named to somebody. */
   toldAt: number;
   isInUse: boolean;
+  /** The event's next call gets another room. */
+  isReleased?: boolean;
 }
 
 /** An empty room is kept this long for a person who was just told of it. */
 const ON_THE_WAY_MS = 10_000;
 
+const isCurrent = (room: EventRoom, eventId: string): boolean => room.eventId === eventId && !room.isReleased;
+
 const runningRoom = (eventId: string, hub: Hub): boolean =>
-  [...roomsIn(hub.world).values()].some((room) => room.eventId === eventId && room.isInUse);
+  [...roomsIn(hub.world).values()].some((room) => room.isInUse && isCurrent(room, eventId));
 
 /** Each call of an event gets a new room: people who stayed in an earlier one are told that the call has moved. */
 function roomOf({ id: eventId, communityId }: CommunityEvent, hub: Hub): string {
   const rooms = roomsIn(hub.world);
-  const [roomId, room] = [...rooms].find(([, { eventId: held }]) => held === eventId) ?? [newId()];
+  const [roomId, room] = [...rooms].find(([, held]) => isCurrent(held, eventId)) ?? [newId()];
   rooms.set(roomId, { communityId, eventId, toldAt: hub.world.now(), isInUse: room?.isInUse ?? false });
   return roomId;
 }
@@ -174,6 +181,17 @@ function keep(community: CommunityRecord, record: EventRecord, hub: Hub): undefi
   return undefined;
 }
 
+/** Ends the calls that nobody can join any more. Who is still in their rooms may stay. */
+function releaseRooms(hub: Hub, now: number): void {
+  for (const room of roomsIn(hub.world).values()) {
+    const community = communitiesIn(hub.world).get(room.communityId);
+    const record = community?.events.get(room.eventId);
+    if (room.isReleased || !community || !record || canJoinEvent(record.event, now)) continue;
+    room.isReleased = true;
+    tell(community, record, hub);
+  }
+}
+
 function remind(
   community: CommunityRecord,
   record: EventRecord,
@@ -293,5 +311,6 @@ export const events: Concern = {
     for (const community of communitiesIn(hub.world).values()) {
       for (const record of community.events.values()) remind(community, record, due, hub);
     }
+    releaseRooms(hub, now);
   },
 };
