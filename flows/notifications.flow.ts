@@ -1,6 +1,10 @@
 import type { Page } from 'playwright-core';
 import { dmKey, threadOf } from '../practice-server/chats/chatRecords';
 import { append } from '../practice-server/chats/threads';
+import { communitiesIn } from '../practice-server/communities/communityRecords';
+import { addEvent } from '../practice-server/communities/events';
+import { DAY_MS, MINUTE_MS } from '../src/vocabulary/dates/calendar';
+import { caller, hangUp, hears, test as timed } from './callers';
 import { expect, shown, test } from './harness';
 import { accountOf, act, back, button, field, open, openCompany, say, tab, workday } from './steps';
 
@@ -251,3 +255,51 @@ test('a decision pressed in a notification waits on the request until the approv
   await shown(ben, 'Approved').waitFor();
   await shown(ada, 'Nothing is waiting for you.').waitFor();
 });
+
+timed(
+  'a meeting tells a person whose app is hidden, and who stays in its call is led over to the next day’s',
+  async ({ flow }) => {
+    const { world, mischief, hub } = flow.server;
+    const club = [...communitiesIn(world).values()].find(({ name }) => name === 'Lakeside Club')!;
+    club.events.clear();
+    const startsAt = world.now();
+    const every = { freq: 'weekly', daysOfWeek: 127, startMinute: 10 * 60 + 1, durationSec: 1800 } as const;
+    const [first] = addEvent(club, accountOf(flow, 'Ben').id, {
+      ...{ title: 'Standup', description: '', ringing: true, repeat: { ...every, zone: 'UTC' } },
+      ...{ startsAt, endsAt: startsAt + 30 * MINUTE_MS },
+    });
+    const ada = await caller(flow, 'ada');
+    await ada.context().grantPermissions(['notifications']);
+    const told = await noteNotifications(ada);
+    await setHidden(ada, true);
+    await flow.passTime(MINUTE_MS);
+    await expect.poll(() => told).toEqual(['Standup: Starting now']);
+    await tap(ada);
+    await setHidden(ada, false);
+    // The person presses Join and leaves the app before the answer comes.
+    mischief.ignore('community-event-join');
+    await button(ada, 'Join').click();
+    await button(ada, 'Joining…').waitFor();
+    await setHidden(ada, true);
+    const { communityId, id: eventId } = first!.event;
+    const answer = { type: 'community-event-room', communityId, eventId, roomId: 'room' };
+    hub.push([accountOf(flow, 'Ada').id], answer);
+    await button(ada, 'Join').waitFor();
+    await setHidden(ada, false);
+    await shown(
+      ada,
+      'The meeting’s call opened while Rozerivu was in the background — press Join to go in.',
+    ).waitFor();
+
+    const ben = await caller(flow, 'ben');
+    await tab(ben, 'Home').click();
+    await button(ben, /^Events/).click();
+    for (const page of [ada, ben]) await button(page, /^Join/).click();
+    await Promise.all([hears(ada), hears(ben)]);
+    await hangUp(ben);
+    await flow.passTime(DAY_MS);
+    await button(ben, 'Join').click();
+    await button(ada, 'Rejoin').click();
+    await Promise.all([hears(ada), hears(ben)]);
+  },
+);

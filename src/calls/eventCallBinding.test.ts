@@ -70,6 +70,30 @@ test('a call that moved to another room can be rejoined, and a failure to do so 
   expect(toast).toHaveBeenLastCalledWith(expect.stringContaining('offline'), 'warn');
 });
 
+test('who stays in the call of an event is asked over to the next one of its series, once others are there', async () => {
+  const at = clock.now();
+  const day = 24 * HOUR;
+  const whileLive = (liveId: string | null) => {
+    const series = ['e', 'second', 'third'].map((id, i) => {
+      const startsAt = at + i * day;
+      return { id, seriesId: 's', startsAt, endsAt: startsAt + HOUR, live: id === liveId } as CommunityEvent;
+    });
+    events.handle({ type: 'community-events', communityId: 'k', events: series });
+    return binding.api.activeEventCall;
+  };
+  // Somebody is early, and this call is still on.
+  expect(whileLive('second')).toEqual({ eventId: 'e', moved: false });
+  await clock.advance(day);
+  expect(whileLive(null)).toEqual({ eventId: 'e', moved: false });
+  expect(whileLive('second')).toEqual({ eventId: 'second', moved: true });
+  await clock.advance(day);
+  expect(whileLive('third')).toEqual({ eventId: 'third', moved: true });
+  const join = vi.spyOn(events.api, 'joinCommunityEvent');
+  expect(toast).toHaveBeenCalledTimes(1);
+  toast.mock.calls[0]![2].action.onClick();
+  expect(join).toHaveBeenCalledExactlyOnceWith('k', 'third');
+});
+
 test('requests the members of the community until they are known', () => {
   const { requestRoster, rosters } = communities;
   requestRoster.mockClear();

@@ -1,6 +1,7 @@
 import type { EventApi } from '../gateway/community/eventSync';
 import { type Clock, systemClock } from '../platform/clock';
 import { apiOf, createStore, patch } from '../state/store';
+import type { CommunityEvent } from '../vocabulary/community/communities';
 import {
   canJoinEvent,
   type EventCallPhase,
@@ -58,6 +59,16 @@ export interface FollowedCall {
   readonly authEpoch: number;
 }
 
+/**
+ * The event whose call others are in while this phone stays in the call of an earlier one of the same series, which
+ * nobody can join any more.
+ */
+function takenOverBy(event: CommunityEvent, events: readonly CommunityEvent[], now: number) {
+  const { seriesId } = event;
+  if (!seriesId || canJoinEvent(event, now)) return undefined;
+  return events.find((other) => other.seriesId === seriesId && other.live && canJoinEvent(other, now));
+}
+
 const LEFT_COMMUNITY = "That meeting's call ended — you're no longer in that community.";
 
 /** Ties the running call to the community event that it belongs to. */
@@ -87,8 +98,10 @@ export function createEventCallBinding(options: EventCallBindingOptions) {
     check();
   }
 
-  async function rejoin({ communityId, eventId }: EventCallBinding): Promise<void> {
-    const result = await gateway.events.joinCommunityEvent(communityId, eventId);
+  /** The person may take a day to press the button, and the meeting may move again by then. */
+  async function rejoin(): Promise<void> {
+    if (!binding) return;
+    const result = await gateway.events.joinCommunityEvent(binding.communityId, binding.eventId);
     const problem = result.ok ? null : eventJoinFailureMessage(result.reason);
     if (problem) options.toast(problem, 'warn');
   }
@@ -106,16 +119,18 @@ export function createEventCallBinding(options: EventCallBindingOptions) {
     }
     // The member list names the people in the call. It isn't loaded yet if the person came through a notification.
     if (!rosters.has(bound.communityId)) requestRoster(bound.communityId);
-    const event = gateway.events.communityEvents
-      .get(bound.communityId)
-      ?.find(({ id }) => id === bound.eventId);
-    const phase = nextEventCallPhase(bound.phase, event?.live);
-    if (phase === bound.phase) return;
-    bind({ ...bound, phase });
-    if (phase !== 'moved' || !event || !canJoinEvent(event, clock.now())) return;
+    const now = clock.now();
+    const events = gateway.events.communityEvents.get(bound.communityId) ?? [];
+    const own = events.find(({ id }) => id === bound.eventId);
+    const next = own && takenOverBy(own, events, now);
+    const event = next ?? own;
+    const phase = next ? 'moved' : nextEventCallPhase(bound.phase, own?.live);
+    if (!next && phase === bound.phase) return;
+    bind({ ...bound, eventId: event?.id ?? bound.eventId, phase });
+    if (phase !== 'moved' || bound.phase === 'moved' || !event || !canJoinEvent(event, now)) return;
     options.toast(`${REJOIN_WHY}.`, 'warn', {
       duration: 0,
-      action: { label: 'Rejoin', onClick: () => void rejoin(bound) },
+      action: { label: 'Rejoin', onClick: () => void rejoin() },
     });
   }
 
