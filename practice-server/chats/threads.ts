@@ -17,7 +17,7 @@ export interface Thread {
 
 export type StoredMessage = ChatMessage & { readonly id: string };
 
-const PAGE_SIZE = 50;
+export const PAGE_SIZE = 50;
 
 export const newThread = (): Thread => ({ messages: [], reads: new Map() });
 
@@ -92,17 +92,17 @@ export interface TimeSpan {
 export const ALWAYS: TimeSpan = { from: 0, until: Number.POSITIVE_INFINITY };
 
 /** The newest page, the one before a time, or one with a message in its middle. */
-export function page(thread: Thread, { before, aroundId }: PageRequest) {
+export function page(thread: Thread, { before, aroundId }: PageRequest, size = PAGE_SIZE) {
   const all = thread.messages;
   let end = all.length;
   if (aroundId !== undefined) {
     const at = all.findIndex((m) => m.id === aroundId);
-    if (at >= 0) end = Math.min(all.length, at + PAGE_SIZE / 2);
+    if (at >= 0) end = Math.min(all.length, at + size / 2);
   } else if (before !== undefined) {
     const at = all.findIndex((m) => m.ts >= before);
     if (at >= 0) end = at;
   }
-  const start = Math.max(0, end - PAGE_SIZE);
+  const start = Math.max(0, end - size);
   const span: TimeSpan = {
     from: start ? all[start]!.ts : 0,
     until: all[end]?.ts ?? Number.POSITIVE_INFINITY,

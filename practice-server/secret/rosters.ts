@@ -1,5 +1,4 @@
 import { isRecoveryBlobShape } from '../../src/e2e/devices/recovery';
-import { SECRET_CHAIN_PAGE } from '../../src/e2e/limits';
 import type { OpenedRoster } from '../../src/e2e/roster/rosterTypes';
 import { devicesMissing } from '../../src/e2e/roster/rosterV1';
 import type { Frame } from '../../src/vocabulary/chat/outbox';
@@ -11,7 +10,15 @@ import { claimFor, notice, speaksAs } from './devices';
 import { tell, tellAccount } from './dishonesty';
 import { storeKeys } from './keyStore';
 import { claimedIn, entryOf, followsHead, sealsFit, startsChain } from './rosterJudge';
-import { type AccountSecrets, currentOf, headOf, type Identity, namedHead, secretsOf } from './secretRecords';
+import {
+  type AccountSecrets,
+  currentOf,
+  headOf,
+  type Identity,
+  namedHead,
+  pageSizesIn,
+  secretsOf,
+} from './secretRecords';
 
 export const fieldsOf = (frame: Frame, name: string): Frame => {
   const value = frame[name];
@@ -22,7 +29,7 @@ export const answerWrite = (to: Client, op: string, refused: string | null, hub:
   tell(to, { type: 'secret-result', op, ok: refused === null, ...(refused && { refused }), ...more }, hub);
 
 /** Rosters of the named identity after an epoch, or of the current one from its start. */
-function rosterPage(userId: string, { identities }: AccountSecrets, frame: Frame): Frame {
+function rosterPage(userId: string, { identities }: AccountSecrets, frame: Frame, size: number): Frame {
   const current = identities.at(-1);
   const asked = identities.findIndex(({ aikPub }) => aikPub === frame.aikPub);
   const at = asked < 0 ? identities.length - 1 : asked;
@@ -33,8 +40,8 @@ function rosterPage(userId: string, { identities }: AccountSecrets, frame: Frame
   return {
     type: 'secret-roster',
     userId,
-    entries: rest.slice(0, SECRET_CHAIN_PAGE).map(({ signed }) => signed),
-    more: rest.length > SECRET_CHAIN_PAGE,
+    entries: rest.slice(0, size).map(({ signed }) => signed),
+    more: rest.length > size,
     ...(current && { current: namedHead(current) }),
     ...(inbound && { inbound }),
     ...(identity !== current && { chainAikPub: identity!.aikPub }),
@@ -115,7 +122,7 @@ export const rosterFrames: FrameHandlers = {
     const userId = text(frame, 'userId');
     const whose = hub.world.accounts.get(userId);
     const isKnown = whose && (whose === from.account || whose.friends.has(from.account.id));
-    if (isKnown) tell(from, rosterPage(userId, secretsOf(whose), frame), hub);
+    if (isKnown) tell(from, rosterPage(userId, secretsOf(whose), frame, pageSizesIn(hub.world).rosters), hub);
     else tell(from, { type: 'secret-roster-refused', userId, reason: 'not-friends' }, hub);
   },
   'secret-identity-publish': (from, frame, hub) => answerWrite(from, 'publish', setUp(from, frame, hub), hub),

@@ -28,7 +28,15 @@ import { newId } from '../ids';
 import type { Account } from '../people/accounts';
 import { speaksAs } from './devices';
 import { tell } from './dishonesty';
-import { currentOf, devicesOf, headHkId, namedHead, secretsOf, secretThreadsIn } from './secretRecords';
+import {
+  currentOf,
+  devicesOf,
+  headHkId,
+  namedHead,
+  pageSizesIn,
+  secretsOf,
+  secretThreadsIn,
+} from './secretRecords';
 
 interface SecretPlace {
   readonly thread: Thread;
@@ -242,7 +250,7 @@ export const secretMessageFrames: FrameHandlers = {
     const place = placeWith(from.account, text(frame, 'withUserId'), hub);
     if (!place) return;
     const before = number(frame, 'before');
-    const { messages, hasMore } = page(place.thread, { before });
+    const { messages, hasMore } = page(place.thread, { before }, pageSizesIn(hub.world).messages);
     const read = readOf(place.thread, place.other.id, from.account.id, hub.world);
     tell(
       from,

@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto';
+import { SECRET_CHAIN_PAGE } from '../../src/e2e/limits';
 import type {
   ChainLink,
   CurrentHead,
@@ -7,7 +8,7 @@ import type {
   SignedRoster,
 } from '../../src/e2e/roster/rosterTypes';
 import { hkIdOf } from '../../src/e2e/roster/rosterV2';
-import type { Thread } from '../chats/threads';
+import { PAGE_SIZE, type Thread } from '../chats/threads';
 import type { Client } from '../hub';
 import type { Account } from '../people/accounts';
 import { part, type World } from '../world';
@@ -70,6 +71,9 @@ export const lineOf = part((_: Client) => ({
   /** The id of a device that waits to be linked; empty for any other. */
   waitsAs: '',
 }));
+
+/** Most rosters and messages in one response. A test may make the pages shorter. */
+export const pageSizesIn = part((_: World) => ({ rosters: SECRET_CHAIN_PAGE, messages: PAGE_SIZE }));
 
 export const secretThreadsIn = part((_: World) => new Map<string, Thread>());
 
