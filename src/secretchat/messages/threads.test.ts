@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { pageSizesIn } from '../../../practice-server/secret/secretRecords';
 import { createPeople } from '../doubles/people';
 import { certifiedView } from '../sync/syncState';
 
@@ -99,6 +100,28 @@ test('a message missed offline is read later, however often the phone reconnects
   await people.until('the newest are there', () => !ben.chats.state.byPeer.get(ada.id)!.loading);
   ben.chats.threads.loadOlder(ada.id);
   await people.until('he reads all', () => ben.reads(ada.id).join() === texts.join());
+});
+
+test('the first message of a chat is read later, though it was missed offline after the empty chat had been opened', async () => {
+  const people = createPeople();
+  pageSizesIn(people.world).messages = 1;
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  const isLoading = () => ben.chats.state.byPeer.get(ada.id)!.loading;
+  ben.chats.threads.open(ada.id);
+  await people.until('it is empty', () => !isLoading());
+  ben.chats.threads.close(ada.id);
+  ben.cut();
+  const texts = ['missed', 'heard', 'heard, too'];
+  for (const text of texts) {
+    void ada.chats.sending.send(ben.id, text);
+    await people.until('it is sent', () => ada.reads(ben.id).at(-1) === text);
+    if (text === 'missed') ben.connect();
+    await people.until('Ben is there', () => people.isReady(ben));
+  }
+  ben.chats.threads.open(ada.id);
+  await people.until('the newest is there', () => !isLoading());
+  ben.chats.threads.loadOlder(ada.id);
+  await people.until('he reads all', () => ben.reads(ada.id).join('|') === texts.join('|'));
 });
 
 test('a long text that the server keeps to itself holds up no other message', async () => {

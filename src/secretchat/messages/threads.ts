@@ -257,12 +257,12 @@ export class SecretThreads {
     this.isBack = this.isListed;
     this.live.clear();
     for (const [peerId, { messages, loading }] of this.core.state.byPeer) {
-      const newest = messages.at(-1);
+      const [oldest] = messages;
       if (loading) this.core.setThread(peerId, { loading: false });
-      if (!newest) continue;
-      const { cuts, dropUpTo } = pushResyncCut(this.cuts.get(peerId) ?? [], newest.ts);
+      const newestTs = messages.at(-1)?.ts ?? Number.NEGATIVE_INFINITY;
+      const { cuts, dropUpTo } = pushResyncCut(this.cuts.get(peerId) ?? [], newestTs);
       this.cuts.set(peerId, cuts);
-      if (dropUpTo === undefined || messages[0]!.ts > dropUpTo) continue;
+      if (!oldest || dropUpTo === undefined || oldest.ts > dropUpTo) continue;
       this.core.setThread(peerId, { messages: messages.filter(({ ts }) => ts > dropUpTo), hasMore: true });
     }
   }
