@@ -1,10 +1,28 @@
-import { expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { pageSizesIn } from '../../../practice-server/secret/secretRecords';
-import { createPeople } from '../doubles/people';
+import { MAX_RESYNC_CUTS } from '../../vocabulary/chat/history';
+import type { Frame } from '../../vocabulary/chat/outbox';
+import { createPeople, type People, type Phone } from '../doubles/people';
 import { certifiedView } from '../sync/syncState';
 
+let people: People;
+beforeEach(() => {
+  people = createPeople();
+});
+
+/** Scrolls up through the whole thread. */
+async function readBack(phone: Phone, peerId: string): Promise<void> {
+  const thread = () => phone.chats.state.byPeer.get(peerId)!;
+  phone.chats.threads.open(peerId);
+  await people.until('the newest are there', () => !thread().loading);
+  while (thread().hasMore) {
+    phone.chats.threads.loadOlder(peerId);
+    await people.until('older ones are there', () => !thread().loading);
+  }
+  await people.until('all are open', () => !phone.reads(peerId).includes('[opening]'));
+}
+
 test('a message from a friend’s new device is opened and announced', async () => {
-  const people = createPeople();
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   void ada.chats.sending.send(ben.id, 'from the phone');
   await people.until('Ben hears', () => ben.news.length === 1);
@@ -15,7 +33,6 @@ test('a message from a friend’s new device is opened and announced', async () 
 });
 
 test('a message stays unread until somebody reads or deletes it, and a phone that can’t open it does neither', async () => {
-  const people = createPeople();
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   const tablet = people.phone(ben.account);
   await people.until('it is signed in', () => tablet.identity.state.ownSettled);
@@ -32,60 +49,51 @@ test('a message stays unread until somebody reads or deletes it, and a phone tha
 });
 
 test('older messages can be read also if more than a page of new ones came before the thread was opened', async () => {
-  const people = createPeople();
+  pageSizesIn(people.world).messages = 2;
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
-  const texts = Array.from({ length: 52 }, (_, at) => `message ${at}`);
-  void ada.chats.sending.send(ben.id, texts[0]!);
+  void ada.chats.sending.send(ben.id, 'read before');
   await people.until('Ben hears', () => ben.news.length === 1);
   ben.end();
   const again = people.phone(ben.account, ben.kept);
   await people.until('he is back', () => people.isReady(again));
-  for (const text of texts.slice(1)) void ada.chats.sending.send(ben.id, text);
-  await people.until('he hears all', () => again.news.length === 51);
-  again.chats.threads.open(ada.id);
-  await people.until('the newest are there', () => !again.chats.state.byPeer.get(ada.id)!.loading);
-  again.chats.threads.loadOlder(ada.id);
-  await people.until('he reads all', () => again.reads(ada.id).join() === texts.join());
+  const texts = ['one', 'two', 'three'];
+  for (const text of texts) void ada.chats.sending.send(ben.id, text);
+  await people.until('he hears all', () => again.news.length === texts.length);
+  await readBack(again, ada.id);
+  expect(again.reads(ada.id)).toEqual(['read before', ...texts]);
 });
 
 test('a reader stays in old messages when the phone reconnects', async () => {
-  const people = createPeople();
+  pageSizesIn(people.world).messages = 4;
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
-  const texts = Array.from({ length: 60 }, (_, at) => `message ${at}`);
-  for (const text of texts) void ada.chats.sending.send(ben.id, text);
-  await people.until('all is sent', () => ben.news.length === texts.length);
-  const reader = people.phone(ben.account, ben.kept);
-  ben.end();
-  await people.until('it is back', () => people.isReady(reader));
-  reader.chats.threads.open(ada.id);
-  const isAll = () => reader.reads(ada.id).join() === texts.join();
-  await people.until('it reads the newest', () => reader.reads(ada.id).at(-1) === 'message 59');
-  expect(isAll()).toBe(false);
-  reader.chats.threads.loadOlder(ada.id);
-  await people.until('it reads all', isAll);
-  reader.cut();
-  reader.connect();
-  const seen = new Set<boolean>();
-  reader.chats.subscribe(() => seen.add(isAll()));
-  await people.until('it is back', () => people.isReady(reader));
-  await people.clock.advance(5000);
-  expect([...seen]).toEqual([true]);
-
-  const more = Array.from({ length: 51 }, (_, at) => `message ${at + 60}`);
-  for (const text of more) void ada.chats.sending.send(ben.id, text);
-  texts.push(...more);
-  await people.until('it reads more', isAll);
-  reader.cut();
-  reader.connect();
-  await people.until('it is back', () => people.isReady(reader));
-  await people.clock.advance(5000);
-  expect(isAll()).toBe(true);
+  const texts: string[] = [];
+  const write = async (count: number) => {
+    const more = Array.from({ length: count }, (_, at) => `message ${texts.length + at}`);
+    for (const text of more) void ada.chats.sending.send(ben.id, text);
+    texts.push(...more);
+    await people.until('all is read', () => ben.reads(ada.id).join() === texts.join());
+  };
+  await readBack(ben, ada.id);
+  await write(6);
+  // The second time, more has come since than fits on a page.
+  for (const count of [0, 5]) {
+    await write(count);
+    ben.cut();
+    ben.connect();
+    const seen = new Set<boolean>();
+    const stop = ben.chats.subscribe(() => seen.add(ben.reads(ada.id).join() === texts.join()));
+    await people.until('it is back', () => people.isReady(ben));
+    await people.clock.advance(5000);
+    stop();
+    expect([...seen]).toEqual([true]);
+  }
 });
 
 test('a message missed offline is read later, however often the phone reconnects before the thread is opened', async () => {
-  const people = createPeople();
+  const size = MAX_RESYNC_CUTS + 2;
+  pageSizesIn(people.world).messages = size;
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
-  const texts = ['first', 'missed', ...Array.from({ length: 54 }, (_, at) => `later ${at}`)];
+  const texts = ['first', 'missed', ...Array.from({ length: size + 2 }, (_, at) => `later ${at}`)];
   for (const text of texts) {
     if (text !== 'missed') ben.connect();
     await people.until('Ben is there', () => text === 'missed' || people.isReady(ben));
@@ -96,19 +104,14 @@ test('a message missed offline is read later, however often the phone reconnects
   }
   ben.connect();
   await people.until('Ben is back', () => people.isReady(ben));
-  ben.chats.threads.open(ada.id);
-  await people.until('the newest are there', () => !ben.chats.state.byPeer.get(ada.id)!.loading);
-  ben.chats.threads.loadOlder(ada.id);
-  await people.until('he reads all', () => ben.reads(ada.id).join() === texts.join());
+  await readBack(ben, ada.id);
+  expect(ben.reads(ada.id)).toEqual(texts);
 });
 
-test('the first message of a chat is read later, though it was missed offline after the empty chat had been opened', async () => {
-  const people = createPeople();
+test('the first message of a thread is read later, though it was missed offline', async () => {
   pageSizesIn(people.world).messages = 1;
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
-  const isLoading = () => ben.chats.state.byPeer.get(ada.id)!.loading;
-  ben.chats.threads.open(ada.id);
-  await people.until('it is empty', () => !isLoading());
+  await readBack(ben, ada.id);
   ben.chats.threads.close(ada.id);
   ben.cut();
   const texts = ['missed', 'heard', 'heard, too'];
@@ -118,14 +121,37 @@ test('the first message of a chat is read later, though it was missed offline af
     if (text === 'missed') ben.connect();
     await people.until('Ben is there', () => people.isReady(ben));
   }
-  ben.chats.threads.open(ada.id);
-  await people.until('the newest is there', () => !isLoading());
-  ben.chats.threads.loadOlder(ada.id);
-  await people.until('he reads all', () => ben.reads(ada.id).join('|') === texts.join('|'));
+  await readBack(ben, ada.id);
+  expect(ben.reads(ada.id)).toEqual(texts);
+});
+
+test('older messages that come late leave no hole', async () => {
+  pageSizesIn(people.world).messages = 2;
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  const texts = Array.from({ length: 9 }, (_, at) => `message ${at}`);
+  for (const text of texts.slice(0, 4)) void ada.chats.sending.send(ben.id, text);
+  await people.until('Ben hears', () => ben.news.length === 4);
+  const reader = people.phone(ben.account, ben.kept);
+  ben.end();
+  await people.until('it is back', () => people.isReady(reader));
+  reader.chats.threads.open(ada.id);
+  await people.until('it reads the newest', () => reader.reads(ada.id).length === 2);
+  reader.cut();
+  for (const text of texts.slice(4)) void ada.chats.sending.send(ben.id, text);
+  await people.until('all is sent', () => ada.reads(ben.id).length === texts.length);
+  let late: Frame | undefined;
+  people.lies.lie('dm-history', (frame) => {
+    late ??= frame;
+    return frame === late ? [] : [frame, late];
+  });
+  reader.connect();
+  reader.chats.threads.loadOlder(ada.id);
+  await people.until('it is back', () => people.isReady(reader));
+  await readBack(reader, ada.id);
+  expect(reader.reads(ada.id)).toEqual(texts);
 });
 
 test('a long text that the server keeps to itself holds up no other message', async () => {
-  const people = createPeople();
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   await people.until('both lists are of version 2', () =>
     [ada, ben].every(({ identity }) => certifiedView(identity.state.vault)?.v2),
@@ -138,7 +164,6 @@ test('a long text that the server keeps to itself holds up no other message', as
 });
 
 test('a pending message is settled only by the very message that was sent', async () => {
-  const people = createPeople();
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   void ada.chats.sending.send(ben.id, 'one');
   await people.until('it is there', () => ada.reads(ben.id).length === 1);
@@ -153,7 +178,6 @@ test('a pending message is settled only by the very message that was sent', asyn
 });
 
 test('a rate limit does not count against a friend who is known', async () => {
-  const people = createPeople();
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   void ada.chats.sending.send(ben.id, 'one');
   await people.until('Ben hears', () => ben.news.length === 1);
@@ -167,7 +191,6 @@ test('a rate limit does not count against a friend who is known', async () => {
 });
 
 test('the phone learns what was written while it was offline, and that it was deleted', async () => {
-  const people = createPeople();
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   const told: string[] = [];
   ben.hosts.onMissed = () => void told.push('missed');
@@ -190,7 +213,6 @@ test('the phone learns what was written while it was offline, and that it was de
 });
 
 test('a first message that is written offline goes out with the next connection', async () => {
-  const people = createPeople();
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   ada.cut();
   void ada.chats.sending.send(ben.id, 'hello');
@@ -201,7 +223,6 @@ test('a first message that is written offline goes out with the next connection'
 });
 
 test('whoever opens a secret chat before the phone is let in can go on in it right afterwards', async () => {
-  const people = createPeople();
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   void ben.chats.sending.send(ada.id, 'one');
   await people.until('Ada hears', () => ada.news.length === 1);

@@ -46,8 +46,8 @@ export class SecretThreads {
    */
   private isListed = false;
   private isBack = false;
-  /** Friends whose older messages were requested and have not arrived. */
-  private readonly olderAsked = new Set<string>();
+  /** Requests for older messages that have no response yet: by friend, the time that the page lies before. */
+  private readonly olderAsked = new Map<string, number>();
 
   constructor(
     private readonly core: MessageCore,
@@ -131,6 +131,8 @@ export class SecretThreads {
   page(frame: MessageFrames['dm-history']): void {
     const { core, parts } = this;
     const { withUserId: peerId, before, aroundId, hasMore = false, readUpTo, readAt } = frame;
+    // The thread was loaded anew since this page was requested, and may begin later now: the page would leave a hole.
+    if (before !== undefined && this.olderAsked.get(peerId) !== before) return;
     const rows = frame.messages
       .map((message) => this.rowOf(message as MessageFrames['dm']['message'], peerId))
       // Drops rows that belong to somebody else's thread.
@@ -257,12 +259,11 @@ export class SecretThreads {
     this.isBack = this.isListed;
     this.live.clear();
     for (const [peerId, { messages, loading }] of this.core.state.byPeer) {
-      const [oldest] = messages;
       if (loading) this.core.setThread(peerId, { loading: false });
-      const newestTs = messages.at(-1)?.ts ?? Number.NEGATIVE_INFINITY;
-      const { cuts, dropUpTo } = pushResyncCut(this.cuts.get(peerId) ?? [], newestTs);
+      // An empty thread ends before any message.
+      const { cuts, dropUpTo } = pushResyncCut(this.cuts.get(peerId) ?? [], messages.at(-1)?.ts ?? 0);
       this.cuts.set(peerId, cuts);
-      if (!oldest || dropUpTo === undefined || oldest.ts > dropUpTo) continue;
+      if (dropUpTo === undefined || !messages[0] || messages[0].ts > dropUpTo) continue;
       this.core.setThread(peerId, { messages: messages.filter(({ ts }) => ts > dropUpTo), hasMore: true });
     }
   }
@@ -296,8 +297,8 @@ export class SecretThreads {
     const [oldest] = messages;
     if (!oldest || loading || !hasMore) return;
     this.core.setThread(peerId, { loading: true });
-    this.olderAsked.add(peerId);
     const { ts: before, id: beforeId } = oldest;
+    this.olderAsked.set(peerId, before);
     this.core.sync.send({ type: 'dm-history-req', secret: true, withUserId: peerId, before, beforeId });
   }
 
