@@ -56,6 +56,12 @@ test('phones follow more changes to the account than fit on a page: one that was
   }
   await people.clock.advance(1_200_000);
   void away.chats.sending.send(ben.id, 'late');
+  let pages = 0;
+  people.lies.lie('secret-roster', (frame) => {
+    pages += frame.userId === ada.id ? 1 : 0;
+    // The server is too busy for the second page, and the messages must not fail over that.
+    return [pages === 2 ? { type: 'secret-roster-refused', userId: ada.id, reason: 'rate-limited' } : frame];
+  });
   away.connect();
   await people.until('its messages arrive', () => ben.news.length === 2);
   await people.letIn(ada);
