@@ -92,6 +92,12 @@ test('a recovery key works however often the last device has left', async () => 
     last = phone('ana', 'New phone');
     expect(await restore(last, code)).toBe('ok');
   }
+  // Other devices can keep the key, too.
+  const tablet = phone('ana', 'Tablet');
+  expect(await letIn(last, tablet)).toBeNull();
+  const { sdId } = (await last.state()) as { readonly sdId: string };
+  expect(await tablet.publish(await tablet.vault.removeDevice('ana', sdId))).toBeNull();
+  expect(await restore(phone('ana', 'New phone'), code)).toBe('ok');
 });
 
 test('a phone whose restore landed unheard, before a fresh start was tried, can let others in', async () => {

@@ -6,6 +6,7 @@ import { recoveryAnchor, sealRecoveryBlob, signRestoreAuth } from '../../../e2e/
 import { inStretches } from '../../../e2e/inStretches';
 import { aikPubOf, generateAik } from '../../../e2e/keys';
 import { SECRET_LINKS_MAX } from '../../../e2e/limits';
+import type { AnchorBlock, AnchorLink } from '../../../e2e/roster/anchor';
 import { pinHkListing } from '../../../e2e/roster/pin';
 import { rosterDeviceOf } from '../../../e2e/roster/rosterDevice';
 import type { RosterPin, SecretRosterV2 } from '../../../e2e/roster/rosterTypes';
@@ -93,6 +94,21 @@ interface Restored {
   readonly aikSk: string;
 }
 
+/** What proves to the next restore that the identity is the account's own. `link` leads to a new identity. */
+function anchorFor({ keys }: RestoreRun, blob: OpenedBlob, link: AnchorLink | null): AnchorBlock {
+  const { userId, recPub, anchorAikPub, anchor, links } = blob;
+  if (!link) return { recPub, anchorAikPub, anchor, links };
+  if (links.length < SECRET_LINKS_MAX) return { recPub, anchorAikPub, anchor, links: [...links, link] };
+  // There is no room for another link, so the recovery key vouches for the new identity itself.
+  const { toAikPub } = link;
+  return {
+    recPub,
+    anchorAikPub: toAikPub,
+    anchor: recoveryAnchor(keys.anchorKey, userId, toAikPub, recPub),
+    links: [],
+  };
+}
+
 /** Adds this device to the account; begins a new identity when no device was left. */
 function signRestore(
   core: VaultCore,
@@ -122,25 +138,15 @@ function signRestore(
     };
     const signed = signRosterV2(roster, aik);
     const rosterHash = hashOf(signed);
-    const link = empty ? signResetLink(blob.aikSk, userId, roster.aikPub, rosterHash) : undefined;
-    const { recPub, anchorAikPub, anchor } = blob;
-    const step = link && {
-      fromAikPub: blob.aikPub,
-      toAikPub: roster.aikPub,
-      toRosterHash: rosterHash,
-      linkSig: link,
-    };
-    const links = [...blob.links, ...(step ? [step] : [])];
-    // When there is no room for another link, the recovery key vouches for the new identity itself.
-    const block =
-      links.length <= SECRET_LINKS_MAX
-        ? { recPub, anchorAikPub, anchor, links }
-        : {
-            recPub,
-            anchorAikPub: roster.aikPub,
-            anchor: recoveryAnchor(run.keys.anchorKey, userId, roster.aikPub, recPub),
-            links: [],
-          };
+    const link = empty
+      ? {
+          fromAikPub: blob.aikPub,
+          toAikPub: roster.aikPub,
+          toRosterHash: rosterHash,
+          linkSig: signResetLink(blob.aikSk, userId, roster.aikPub, rosterHash),
+        }
+      : null;
+    const block = anchorFor(run, blob, link);
     const frame: RestoreFrame = {
       ...signed,
       keys: {
@@ -148,7 +154,7 @@ function signRestore(
         ...bundleOf(roster, keychain, run.walk.listing ?? pinHkListing(pin), own.sdId),
       },
       blob: sealRecoveryBlob({ userId, ...block, aikSk: aik, hkSk, epoch, rosterHash }),
-      ...(link && { link }),
+      ...(link && { link: link.linkSig }),
       revokeSdIds: removeOthers ? pin.devices.map((device) => device.sdId) : [],
       rosterHash,
       claimSig: '',
