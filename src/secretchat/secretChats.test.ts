@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { landDueResets } from '../../practice-server/secret/resets';
-import { secretsOf, secretThreadsIn } from '../../practice-server/secret/secretRecords';
+import { pageSizesIn, secretsOf, secretThreadsIn } from '../../practice-server/secret/secretRecords';
 import { b64u, fromB64 } from '../e2e/bytes';
 import { aikPubOf, generateAik } from '../e2e/keys';
 import { newMessageUuid } from '../e2e/message/header';
@@ -559,21 +559,38 @@ test('a scanned code that is somebody else’s, or old, lets nobody in and says 
   expect(await restore(now)).toMatchObject({ kind: 'ok' });
 });
 
-test('two phones that are restored at the same moment both get everything', async () => {
+test.each(['is lost', 'has left'])(
+  'two phones restored at once get everything when the old one %s',
+  async (fate) => {
+    const ada = await people.settled('Ada');
+    const { code } = (await people.outcome(ada.identity.recovery.show()))!;
+    expect(await people.outcome(ada.identity.recovery.save())).toBe('saved');
+    if (fate === 'has left') await people.outcome(ada.identity.signOut(false));
+    const phones = [people.phone(ada.account), people.phone(ada.account)];
+    await people.until('they are signed in', () => phones.every((phone) => phone.identity.state.ownSettled));
+    const answers: Frame[] = [];
+    people.lies.lie('secret-recovery', (frame) => {
+      answers.push(frame);
+      // The second phone hears what the server held before the first one was restored.
+      return [answers.length === 2 ? answers[0]! : frame];
+    });
+    for (const { identity } of phones) {
+      expect(await people.outcome(identity.restore({ code }))).toEqual({ kind: 'ok', stale: false });
+    }
+  },
+);
+
+test('a recovery key works however many changes the account has seen', async () => {
+  pageSizesIn(people.world).rosters = 1;
   const ada = await people.settled('Ada');
-  const { code } = (await people.outcome(ada.identity.recovery.show()))!;
-  expect(await people.outcome(ada.identity.recovery.save())).toBe('saved');
-  const phones = [people.phone(ada.account), people.phone(ada.account)];
-  await people.until('they are signed in', () => phones.every((phone) => phone.identity.state.ownSettled));
-  const answers: Frame[] = [];
-  people.lies.lie('secret-recovery', (frame) => {
-    answers.push(frame);
-    // The second phone hears what the server held before the first one was restored.
-    return [answers.length === 2 ? answers[0]! : frame];
-  });
-  for (const { identity } of phones) {
-    expect(await people.outcome(identity.restore({ code }))).toEqual({ kind: 'ok', stale: false });
+  let code = '';
+  for (let changes = 0; changes < 70; changes++) {
+    ({ code } = (await people.outcome(ada.identity.recovery.show()))!);
+    expect(await people.outcome(ada.identity.recovery.save())).toBe('saved');
   }
+  const empty = people.phone(ada.account);
+  await people.until('it is signed in', () => empty.identity.state.ownSettled);
+  expect(await people.outcome(empty.identity.restore({ code }))).toMatchObject({ kind: 'ok' });
 });
 
 test('after a phone was stolen the others go on under new keys, and friends hear of it', async () => {

@@ -3,7 +3,7 @@
 import type { RosterAsk, RosterPin } from '../../e2e/roster/rosterTypes';
 import { withoutKey } from '../../vocabulary/maps';
 import type { ScanVerdict } from '../vault/types';
-import { PAGES_MAX, type RosterAnswer, type RosterPages } from './rosterPages';
+import { PAGES_MAX, type RosterAnswer, type RosterPages, WHOLE_PAGES_MAX } from './rosterPages';
 import type { Login, SyncCore } from './syncCore';
 import { contactView, type SecretContactView } from './syncState';
 
@@ -111,7 +111,7 @@ export class Contacts {
     return core.act('unanswered', (login) =>
       this.pages.inTurn(contactId, async () => {
         let ask: RosterAsk = {};
-        for (let count = 0; count < PAGES_MAX; count++) {
+        for (let count = 0; count < WHOLE_PAGES_MAX; count++) {
           const answer = await this.pages.ask(login, contactId, ask);
           if (!answer) return 'unanswered';
           if ('refused' in answer) return answer.refused;

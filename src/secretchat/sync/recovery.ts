@@ -5,7 +5,7 @@ import type { VaultAlerts } from './alerts';
 import type { HiddenKeys } from './hiddenKeys';
 import type { OwnIdentity } from './identity';
 import type { OwnRoster } from './ownRoster';
-import { PAGES_MAX, type RosterPages } from './rosterPages';
+import { type RosterPages, WHOLE_PAGES_MAX } from './rosterPages';
 import { type Login, type ReadyLogin, refusalOf, type SyncCore } from './syncCore';
 import { certifiedView } from './syncState';
 
@@ -137,8 +137,8 @@ export class Recovery {
       const begun = await core.still(login, core.vault.restoreBegin(userId, input, label, platform));
       if (!begun.ok) return { kind: 'code', reason: begun.reason };
       await cancelRun();
-      for (let tries = 0; tries < TRIES; tries++) {
-        const result = await this.attempt(login, tries === 0);
+      for (let tries = 1; tries <= TRIES; tries++) {
+        const result = await this.attempt(login, tries === 1);
         if (result) return result;
       }
       return refused('stale');
@@ -151,7 +151,7 @@ export class Recovery {
     }
   }
 
-  /** Null when another device has changed the roster first, so that the restore must be tried again. */
+  /** Null when another device has changed the account meanwhile, so that the restore must be tried again. */
   private async attempt(login: ReadyLogin, isFirst: boolean): Promise<SecretRestoreResult | null> {
     const { core } = this;
     const { vault } = core;
@@ -162,8 +162,10 @@ export class Recovery {
     const opened = await core.still(login, vault.restoreBlob(userId, kept.blob, kept.updatedAt));
     if (!opened.ok) return { kind: 'blob', reason: opened.reason };
     const verdict = await this.pages.inTurn(userId, () => this.walk(login, opened.ask));
+    const isSound = verdict?.kind === 'ok' && !verdict.stale;
+    // Another device may have changed the account between the two responses. Then there is a newer blob.
+    if (verdict && !isSound && isFirst) return null;
     if (verdict?.kind !== 'ok') return { kind: 'walk', verdict: verdict?.kind ?? 'unanswered' };
-    if (verdict.stale && !verdict.empty && isFirst) return null;
 
     let step = await core.still(login, vault.restoreKeychainStep(userId, { begin: true }));
     while ('ask' in step) {
@@ -175,7 +177,8 @@ export class Recovery {
       // A device that stays connected claims only once, so an old claim doesn't mean that it is out of use.
       .filter((device) => !device.online && device.lastClaimAt < (blobUpdatedAt ?? 0))
       .map(({ sdId }) => sdId);
-    // Not in the middle of a walk: this replaces the pin from which that goes on.
+    // Not during a walk, as this replaces the pin from which that goes on. While the person is asked, no walk could go
+    // on anyway: the vault takes one step at a time.
     const made = await core.still(
       login,
       this.pages.inTurn(userId, () => vault.restorePublish(userId, login, oldClaims)),
@@ -202,7 +205,7 @@ export class Recovery {
 
   private async walk(login: Login, from: RosterAsk): Promise<RestoreVerdict | null> {
     let ask = from;
-    for (let count = 0; count < PAGES_MAX; count++) {
+    for (let count = 0; count < WHOLE_PAGES_MAX; count++) {
       const answer = await this.pages.ask(login, login.userId, ask);
       if (!answer || 'refused' in answer) return null;
       const step = await this.core.still(login, this.core.vault.restorePage(login.userId, answer.page));

@@ -7,8 +7,10 @@ import { decodeRoster, rosterTextBytes } from '../../e2e/roster/rosterV1';
 import { decodeRosterV2, rosterVersionOf } from '../../e2e/roster/rosterV2';
 import type { Login, SyncCore } from './syncCore';
 
-/** Most pages in one walk: a server could claim forever that there are more. */
+/** Most pages in one walk: a server could claim forever that there are more. The next walk goes on from there. */
 export const PAGES_MAX = 64;
+/** Most pages in a walk that begins at the first roster each time, and so has to reach the end at once. */
+export const WHOLE_PAGES_MAX = 1000;
 const ANSWERS_MAX = 8;
 
 export type RosterAnswer = { readonly page: RosterPage } | { readonly refused: string } | null;
@@ -93,7 +95,7 @@ export class RosterPages {
     if (this.pastAsked.has(userId)) return;
     let ask = await core.still(login, vault.contactPast(login.userId, userId));
     if (ask) this.pastAsked.add(userId);
-    for (let count = 0; ask && count < PAGES_MAX; count++) {
+    for (let count = 0; ask && count < WHOLE_PAGES_MAX; count++) {
       const answer = await this.ask(login, userId, ask);
       if (!answer || 'refused' in answer) return;
       ask = await core.still(login, vault.contactPast(login.userId, userId, answer.page));

@@ -103,8 +103,8 @@ function ready(run: BlobRun, pin: RosterPin, held: readonly HeldRoster[], comple
   const older = held.toReversed();
   walk.listing = { order: pinHkListing({ ...pin, heldRosters: older }).order, complete };
   walk.pin = withEarlier(pin, older);
-  // Compared with the newest key ever listed: after the last device has left, the roster lists none.
-  const stale = walk.listing.order.at(-1) !== hkFromSecret(blob.hkSk).hkId;
+  // Compared with the newest key ever listed: once the last device has left, the roster lists none.
+  const stale = pin.hkIds?.at(-1) !== hkFromSecret(blob.hkSk).hkId;
   walk.keychain = startKeychain(run, stale);
   return {
     kind: 'ok',
