@@ -31,6 +31,8 @@ import { ROSTER_VERSION, ZERO_HASH_B64 } from './rosterV1';
 import { hkIdOf, sameRecovery } from './rosterV2';
 
 export const PIN_REMOVED_MAX = 512;
+/** Stored pins may come from a version of the app that kept only this many removed devices. */
+const REMOVED_SURELY_KEPT = 64;
 export const PIN_HELD_AIKS_MAX = 16;
 
 /** False for an unreadable pin's empty `aikPub`, which must never pass for an identity. */
@@ -154,8 +156,8 @@ export const withEarlier = (pin: RosterPin, rosters: readonly HeldRoster[]): Ros
         heldRosters: addHeld(pin.heldRosters, rosters),
       };
 
-/** Whether devices may be missing among the removed ones: earlier versions of the app kept only 64. */
-export const mayHaveForgotten = ({ removed }: RosterPin): boolean => removed.length >= 64;
+/** Whether the pin may lack devices that were removed long ago. */
+export const mayHaveForgotten = ({ removed }: RosterPin): boolean => removed.length >= REMOVED_SURELY_KEPT;
 
 /**
  * The record that a pin keeps of its identity once the account has left it; `kept` names the devices that the next
