@@ -1,4 +1,5 @@
 import { isRecoveryBlobShape } from '../../src/e2e/devices/recovery';
+import { SECRET_LINKED_CHAINS_KEPT } from '../../src/e2e/limits';
 import type { OpenedRoster } from '../../src/e2e/roster/rosterTypes';
 import { devicesMissing } from '../../src/e2e/roster/rosterV1';
 import type { Frame } from '../../src/vocabulary/chat/outbox';
@@ -28,10 +29,14 @@ export const fieldsOf = (frame: Frame, name: string): Frame => {
 export const answerWrite = (to: Client, op: string, refused: string | null, hub: Hub, more = {}): void =>
   tell(to, { type: 'secret-result', op, ok: refused === null, ...(refused && { refused }), ...more }, hub);
 
-/** Rosters of the named identity after an epoch, or of the current one from its start. */
+/**
+ * Rosters of the named identity after an epoch, or of the current one from its start. Identities that the account left
+ * long ago are forgotten.
+ */
 function rosterPage(userId: string, { identities }: AccountSecrets, frame: Frame, size: number): Frame {
   const current = identities.at(-1);
-  const asked = identities.findIndex(({ aikPub }) => aikPub === frame.aikPub);
+  const oldest = identities.length - 1 - SECRET_LINKED_CHAINS_KEPT;
+  const asked = identities.findIndex(({ aikPub }, at) => at >= oldest && aikPub === frame.aikPub);
   const at = asked < 0 ? identities.length - 1 : asked;
   const identity = identities[at];
   const rest = identity?.chain.slice(asked < 0 ? 0 : (number(frame, 'sinceEpoch') ?? 0)) ?? [];

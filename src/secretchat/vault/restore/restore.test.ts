@@ -85,13 +85,17 @@ test('after the last device has left, the recovery key begins a new identity', a
 });
 
 test('a recovery key works however often the last device has left', async () => {
-  const { ana, code, phone } = await withRecoveryKey();
+  const { ana, ben, code, phone } = await withRecoveryKey();
   let last = ana;
   for (let left = 0; left <= SECRET_LINKS_MAX + 1; left++) {
     expect(await last.publish(await last.vault.removeSelf('ana'))).toBeNull();
     last = phone('ana', 'New phone');
     expect(await restore(last, code)).toBe('ok');
   }
+  // For a friend who was away all the time, this is a change of keys like any other.
+  const pin = await ben.follow('ana');
+  expect(pin).toMatchObject({ pendingChange: {} });
+  expect(pin?.tampered).toBeUndefined();
   // Other devices can keep the key, too.
   const tablet = phone('ana', 'Tablet');
   expect(await letIn(last, tablet)).toBeNull();
