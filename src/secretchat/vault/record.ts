@@ -242,6 +242,10 @@ export const awaitingListed = (record: Maybe<SecretVaultRecord>): record is Awai
   !record.ownPin.pendingChange &&
   listsIn(record.ownPin, record);
 
+/** Whether this device holds an identity that it no longer trusts, and may give up for the account's. */
+export const isRed = ({ aikSk, aikReceivedAt, ownPin }: SecretVaultRecord): boolean =>
+  !!aikSk && aikReceivedAt === undefined && !!ownPin?.tampered;
+
 /** Whether this phone ever held or awaited an identity of the account, as far as the record tells. */
 export const knewIdentity = (record: SecretVaultRecord): boolean =>
   !!record.aikSk ||

@@ -35,6 +35,7 @@ import {
   certified,
   type DeviceSecrets,
   freshDeviceSecrets,
+  isRed,
   keysOf,
   onlySecrets,
   retire,
@@ -58,10 +59,6 @@ import {
 const OFFERS_MAX = 4;
 
 // Beginning.
-
-/** Whether this device holds an identity that it no longer trusts, and may give up for the account's. */
-const isRed = ({ aikSk, aikReceivedAt, ownPin }: SecretVaultRecord): boolean =>
-  !!aikSk && aikReceivedAt === undefined && !!ownPin?.tampered;
 
 function takeoverKeys(record: SecretVaultRecord): DeviceSecrets | undefined {
   if (!isRed(record)) return undefined;
