@@ -206,8 +206,12 @@ export class OwnDevices {
       const made = await core.still(login, core.vault.resetIdentity(login.userId, login, label, platform));
       if (!made) return { ok: false, refused: 'declined' };
       const { roster, sig, claimSig, link } = made;
-      const frame = { type: 'secret-identity-reset' as const, roster, sig, claimSig, ...(link && { link }) };
-      const answer = await core.still(login, core.write(login, 'reset', frame));
+      const frame = { type: 'secret-identity-reset' as const, roster, sig, claimSig };
+      let answer = await core.still(login, core.write(login, 'reset', { ...frame, ...(link && { link }) }));
+      // A server that was set back to a backup may have an earlier identity than the one that vouches here.
+      if (link && !before && answer.refused === 'invalid') {
+        answer = await core.still(login, core.write(login, 'reset', frame));
+      }
       this.identity.requestStatus();
       if (answer.ok && answer.landsAt !== undefined) return { ok: true, landsAt: answer.landsAt };
       if (answer.ok) {
