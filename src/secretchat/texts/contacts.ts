@@ -72,7 +72,7 @@ export function secretContactText(contact: SecretContactState): SecretContactTex
       return {
         label: 'Safety number can’t be trusted',
         detail: forked
-          ? 'The server showed two different versions of their identity. This can’t be trusted again from here.'
+          ? 'The server showed two different versions of their identity. This can’t be trusted again from here. If this stays, ask them to start their secret chats fresh.'
           : 'The server sent their identity in a way an honest server can’t. Compare numbers with them in person, then trust them again.',
         tone: 'error',
         ...(!forked && { actions: [{ kind: 'repin', label: 'Trust again…' }] }),

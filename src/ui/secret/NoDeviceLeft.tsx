@@ -5,7 +5,7 @@ import { ActionButton } from '../controls/ActionButton';
 import { createStyles } from '../createStyles';
 import { Text } from '../Text';
 import { colors, space, typeScale } from '../theme';
-import { freshText, startsFreshAtOnce } from './outcomes';
+import { canRestore, freshText, startsFreshAtOnce } from './outcomes';
 import { PendingResetText } from './PendingResetText';
 import type { SecretPart } from './page/parts';
 import { useRestore } from './page/useRestore';
@@ -21,7 +21,7 @@ export function NoDeviceLeft(part: SecretPart) {
   return (
     <>
       <Text style={styles.title}>{secretThreadText.setup.noDeviceLeft}</Text>
-      {state.v2Switch && (
+      {canRestore(state) && (
         <ActionButton
           tone="plain"
           label={secretHistoryText.restore.button}

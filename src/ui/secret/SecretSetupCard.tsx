@@ -56,7 +56,7 @@ function Card({ identity, step }: { readonly identity: SecretIdentity; readonly 
         </Text>
       </View>
       {!waits && (
-        <Text style={styles.hint}>{step === 'set-up' ? thisDevice.noneHint : approveHint(state, false)}</Text>
+        <Text style={styles.hint}>{step === 'set-up' ? thisDevice.noneHint : approveHint(state)}</Text>
       )}
       {step === 'set-up' && (
         <ActionButton

@@ -37,9 +37,16 @@ export const freshText = (outcome: StartFreshResult): string =>
 export const startsFreshAtOnce = ({ vault, claimed }: SecretSyncState): boolean =>
   vault?.kind === 'certified' || (vault?.kind === 'device' && vault.red === true && claimed);
 
+/**
+ * Whether the recovery key can bring the secret chats back on this phone. It can't while the phone holds an identity,
+ * even one that it no longer trusts.
+ */
+export const canRestore = ({ vault, v2Switch }: SecretSyncState): boolean =>
+  v2Switch && !(vault?.kind === 'device' && vault.red);
+
 /** Why this phone has to be approved. */
-export function approveHint({ vault }: SecretSyncState, canStartFresh: boolean): string {
+export function approveHint({ vault, claimed }: SecretSyncState): string {
   if (vault?.kind === 'device' && vault.displaced) return thisDevice.displacedHint;
   if (vault?.kind !== 'device' || !vault.red) return thisDevice.notApprovedHint;
-  return canStartFresh ? thisDevice.redHint : thisDevice.redUnlistedHint;
+  return claimed ? thisDevice.redHint : thisDevice.redUnlistedHint;
 }

@@ -123,6 +123,15 @@ test('a person who has lost every other device is offered the recovery key and a
   await expect.element(button('Start fresh…')).not.toBeInTheDocument();
 });
 
+test('a listed phone that no longer trusts its list of devices is offered a fresh start, but no restore', async () => {
+  const vault = { ...APPROVABLE, red: true } as const;
+  const secrets = createSecretIdentity({ vault, status: HAS_IDENTITY, claimed: true, v2Switch: true });
+  await render(<Shown of={secrets}>{(secret) => <SecretSetupCard identity={secret} />}</Shown>);
+  await expect.element(page.getByText(/If none does, start fresh below/)).toBeVisible();
+  await expect.element(button('Start fresh…')).toBeVisible();
+  await expect.element(button('Restore with recovery key')).not.toBeInTheDocument();
+});
+
 const showing: NewcomerRun = { role: 'newcomer', phase: 'showing', code: 'ABCD-EFGH', qr: 'x' };
 test.each([
   ['a code that nobody looks at any more', showing, ['cancelRun']],

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { secretHistoryText } from '../../../secretchat/texts/history';
 import { SettingsAction } from '../../controls/settings/SettingsAction';
 import { ScannerWindow } from '../../people/ScannerWindow';
+import { canRestore } from '../outcomes';
 import type { SecretPart } from './parts';
 import { useRestore } from './useRestore';
 
@@ -28,7 +29,9 @@ export function SecretRecoverActions(part: SecretPart) {
   };
   return (
     <>
-      <SettingsAction label={TEXT.button} hint={TEXT.hint} disabled={busy} onPress={restore.begin} />
+      {canRestore(secret.state) && (
+        <SettingsAction label={TEXT.button} hint={TEXT.hint} disabled={busy} onPress={restore.begin} />
+      )}
       <SettingsAction
         label={scanPair.label}
         hint={scanPair.hint}

@@ -17,7 +17,7 @@ interface ThisPhoneProps extends SecretPart {
 /** Says whether this phone can read the secret chats, and offers the next step. */
 export function ThisPhone({ secret, busy, act, startRun }: ThisPhoneProps) {
   const { state, controller } = secret;
-  const { vault, status, run, claimed, v2Switch, vaultError } = state;
+  const { vault, status, run, v2Switch, vaultError } = state;
   const leave = (label: string, hint?: string) => (
     <SettingsAction
       tone="danger"
@@ -76,7 +76,7 @@ export function ThisPhone({ secret, busy, act, startRun }: ThisPhoneProps) {
     <>
       <SettingsAction
         label={thisDevice.showCode}
-        hint={approveHint(state, claimed)}
+        hint={approveHint(state)}
         disabled={busy}
         onPress={() =>
           void act(async () => {
