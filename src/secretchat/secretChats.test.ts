@@ -1058,3 +1058,36 @@ test('a friend with a long chain of rosters is trusted, however often it is requ
   expect([state, pin!.epoch > 16]).toEqual(['ok', true]);
   expect(ada.wire.filter(({ userId }) => userId === ben.id).length).toBeLessThan(6);
 });
+
+test.each<[what: string, wayOut: 'setUp' | 'startFresh', change: (ada: Phone) => Promise<unknown>]>([
+  ['another device came', 'startFresh', (ada) => people.letIn(ada)],
+  ['she started fresh', 'startFresh', (ada) => people.outcome(ada.identity.ownDevices.startFresh())],
+  ['she set them up', 'setUp', async () => {}],
+])('a server that is set back to a backup from before %s locks nobody out', async (_, wayOut, change) => {
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  const lookUp = () => people.outcome(ben.identity.contacts.fetch(ada.id, { anew: true }));
+  void ada.chats.sending.send(ben.id, 'old');
+  await allRead(['old'], [ada, ben.id], [ben, ada.id]);
+  const { identities } = secretsOf(ada.account);
+  const backup = wayOut === 'setUp' ? [] : identities.map((one) => ({ ...one, chain: [...one.chain] }));
+  await change(ada);
+  await lookUp();
+  await people.outcome(ben.identity.contacts.acceptChange(ada.id));
+  ada.cut();
+  identities.splice(0, identities.length, ...backup);
+  ada.connect();
+  await lookUp();
+  expect(ben.identity.state.contacts.get(ada.id)?.state).toBe('tampered');
+  await people.until('she distrusts it, too', () => ada.identity.state.ownSettled);
+  expect(ada.identity.state.vault).toMatchObject({ kind: 'device', red: true });
+
+  const { identity, ownDevices } = ada.identity;
+  await people.outcome<unknown>(wayOut === 'setUp' ? identity.setUp() : ownDevices.startFresh());
+  await people.until('she may write again', () => people.isReady(ada));
+  // He may trust her again before or after his phone has heard of her new identity.
+  if (wayOut === 'startFresh') await lookUp();
+  expect(await people.outcome(ben.identity.contacts.reverify(ada.id))).toBe('ok');
+  void ada.chats.sending.send(ben.id, 'new');
+  for (const phone of [ada, ben]) phone.chats.threads.open(phone === ada ? ben.id : ada.id);
+  await allRead(['old', 'new'], [ada, ben.id], [ben, ada.id]);
+});

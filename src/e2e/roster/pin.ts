@@ -160,6 +160,14 @@ export const withEarlier = (pin: RosterPin, rosters: readonly HeldRoster[]): Ros
 export const mayHaveForgotten = ({ removed }: RosterPin): boolean => removed.length >= REMOVED_SURELY_KEPT;
 
 /**
+ * Whether the pin distrusts the server only because that showed an older state, as after a backup was put back. What
+ * the pin had walked before is as true as it was.
+ */
+export const wasSetBack = ({ tampered, forked, splitView, partial, floor }: RosterPin): boolean =>
+  (tampered?.reason === 'rollback' || tampered?.reason === 'no-identity') &&
+  !(forked || splitView || partial || floor);
+
+/**
  * The record that a pin keeps of its identity once the account has left it; `kept` names the devices that the next
  * identity took over.
  */

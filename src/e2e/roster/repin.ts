@@ -2,12 +2,14 @@
 import {
   acceptPinChange,
   addHeld,
+  heldRosterOf,
   isIdentity,
   leftBefore,
   PIN_REMOVED_MAX,
   remember,
   trustedHead,
   trustedRosters,
+  wasSetBack,
   without,
 } from './pin';
 import { applyRosterPage } from './rosterPage';
@@ -33,8 +35,11 @@ const isOrigin = ({ pendingChange }: RosterPin, aikPub: string): boolean =>
   pendingChange?.fromAikPub === aikPub;
 
 /** The held rosters of earlier identities that stay trusted once the person trusts `aikPub`. */
-const heldWith = (old: RosterPin, aikPub: string): readonly HeldRoster[] =>
-  aikPub === old.aikPub ? (acceptPinChange(old).heldRosters ?? []) : trustedRosters(old);
+function heldWith(old: RosterPin, aikPub: string): readonly HeldRoster[] {
+  if (aikPub === old.aikPub) return acceptPinChange(old).heldRosters ?? [];
+  const held = trustedRosters(old);
+  return wasSetBack(old) && !old.pendingChange ? addHeld(held, [heldRosterOf(old, new Set(), false)]) : held;
+}
 
 /** The head that the old pin trusted of this identity, if any; the new walk must pass through it. */
 function headToPass(old: RosterPin, aikPub: string): CarriedPin | undefined {

@@ -15,6 +15,7 @@ import {
   leftBefore,
   remember,
   trustedRosters,
+  wasSetBack,
 } from './pin';
 import type {
   CarriedPin,
@@ -220,7 +221,7 @@ function resetOnto(
     else vouched = false;
   }
   const fromAikPub = pendingChange?.fromAikPub ?? aikPub;
-  const isHeld = !fresh && !tampered && (!pendingChange || kept !== undefined);
+  const isHeld = !fresh && (!tampered || wasSetBack(pin)) && (!pendingChange || kept !== undefined);
   const heldRosters = isHeld
     ? addHeld(pin.heldRosters, [heldRosterOf(pin, kept ?? new Set(), kept !== undefined)])
     : trustedRosters(pin);
