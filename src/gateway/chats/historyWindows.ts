@@ -3,7 +3,7 @@ import type { Clock } from '../../platform/clock';
 import type { Signal } from '../../state/signal';
 import { GrowingList } from '../../vocabulary/chat/growingList';
 import {
-  gapCut,
+  cutsBefore,
   type MergedHistory,
   mergeHistoryPage,
   pageReachesBackTo,
@@ -221,7 +221,8 @@ export class HistoryWindows {
     for (const window of this.windows.values()) {
       const { now } = window;
       if (window.place === 'present') continue;
-      const { cuts, dropUpTo } = pushResyncCut(window.cuts, now.at(-1)?.ts ?? Number.NEGATIVE_INFINITY);
+      // An empty window ends before any message.
+      const { cuts, dropUpTo } = pushResyncCut(window.cuts, now.at(-1)?.ts ?? 0);
       window.cuts = cuts;
       if (dropUpTo === undefined || !now[0] || now[0].ts > dropUpTo) continue;
       this.put(
@@ -313,9 +314,9 @@ export class HistoryWindows {
   private parkBeforeGap(window: HistoryWindow, page: HistoryFrame): boolean {
     if (!this.canJump || window.place !== 'behind' || page.aroundId !== undefined) return false;
     const { now, cuts } = window;
-    if (gapCut(now, page, cuts) === undefined) return false;
-    // Messages may be missing after each cut, so only what lies before the first one is whole.
-    const end = cuts.find((cut) => cut >= now[0]!.ts)!;
+    // What the person reads is whole only up to the first gap.
+    const end = cutsBefore(page, cuts).find((cut) => now[0] && now[0].ts <= cut);
+    if (end === undefined) return false;
     this.put(
       window,
       now.filter((m) => m.ts <= end),

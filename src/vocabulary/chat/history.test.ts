@@ -39,6 +39,13 @@ describe('a history page merged into the loaded window', () => {
       [true, false],
     ],
     [
+      'after a gap, when what was loaded before it has been deleted',
+      { hasMore: false, cuts: [5] },
+      { messages: at(50, 60), hasMore: true },
+      [10, 20, 30, 50, 60],
+      [true, false],
+    ],
+    [
       'as a cut lies within the page',
       { hasMore: true, cuts: [30] },
       { messages: at(30, 40), hasMore: true },

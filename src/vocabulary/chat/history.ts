@@ -74,31 +74,23 @@ function join<M extends Dated>(
   const ids = new Set(inPage.map((m) => m.id));
   const held = new Map(window.slice(start).map((m) => [m.id, m]));
   const missing = window.slice(start, Math.max(start, end)).filter((m) => !ids.has(m.id));
-  // Several messages can have the same `ts`, and the page may begin between them.
-  const older = missing.filter((m) => m.ts === from);
-  const newer = missing.filter((m) => isNews(m) && m.ts > pageEnd);
-  const stays = new Set([...older, ...newer]);
+  // Several messages can have the same `ts`, and the page may begin between them: those that it lacks come first.
+  const stays = new Set(missing.filter((m) => m.ts === from || (isNews(m) && m.ts > pageEnd)));
   const messages = sorted([
     ...window.slice(0, start),
-    ...older,
+    ...stays,
     ...inPage.map((m) => asHeld(m, held.get(m.id))),
-    ...newer,
     ...window.slice(Math.max(start, end)).filter((m) => !ids.has(m.id)),
   ]);
   const isSame = messages.length === window.length && messages.every((m, at) => m === window[at]);
   return { messages: isSame ? window : messages, gone: missing.filter((m) => !stays.has(m)) };
 }
 
-/** The `ts` after which messages may be missing between the loaded window and the newest page; undefined if none. */
-export function gapCut(
-  loaded: readonly Dated[],
-  page: HistoryPage<Dated>,
-  cuts: readonly number[],
-): number | undefined {
-  if (page.before !== undefined || loaded.length === 0 || page.messages.length === 0) return undefined;
-  const pageStart = pageReachesBackTo(page);
-  const cut = cuts.reduce((best, c) => (c < pageStart && c > best ? c : best), Number.NEGATIVE_INFINITY);
-  return loaded[0]!.ts <= cut ? cut : undefined;
+/** The cuts that the newest page doesn't reach back to: after each of them, messages may be missing. */
+export function cutsBefore(page: HistoryPage<Dated>, cuts: readonly number[]): readonly number[] {
+  if (page.before !== undefined || page.messages.length === 0) return [];
+  const start = pageReachesBackTo(page);
+  return cuts.filter((cut) => cut < start);
 }
 
 export function mergeHistoryPage<M extends Dated>(
@@ -110,19 +102,17 @@ export function mergeHistoryPage<M extends Dated>(
   if (page.aroundId !== undefined) return { ...anew, hasMoreNewer: page.hasMoreNewer ?? false };
   const isOlder = page.before !== undefined;
   if (hasMoreNewer && !isOlder) return { ...anew, hasMoreNewer: false };
-  const cut = gapCut(window, page, cuts);
-  if (cut !== undefined) {
-    const newer = window.filter((m) => m.ts > cut);
+  const gaps = cutsBefore(page, cuts);
+  if (gaps.length > 0) {
+    const lastGap = Math.max(...gaps);
+    const newer = window.filter((m) => m.ts > lastGap);
     return { ...join(newer, page, isNews), hasMore: pageHasMore, hasMoreNewer: false };
   }
   // A page that doesn't reach back to the start of the window says nothing about older messages.
-  const start = window[0]?.ts ?? Number.POSITIVE_INFINITY;
-  const reachesStart = pageReachesBackTo(page) <= start;
-  // Nothing may be loaded from before a cut, for instance once it was deleted.
-  const startsAfterGap = cuts.some((cut) => cut < start);
+  const reachesStart = window.length === 0 || pageReachesBackTo(page) <= window[0]!.ts;
   return {
     ...join(window, page, isNews),
-    hasMore: reachesStart ? pageHasMore : startsAfterGap || (hasMore ?? pageHasMore),
+    hasMore: reachesStart ? pageHasMore : (hasMore ?? pageHasMore),
     hasMoreNewer: isOlder && hasMoreNewer,
   };
 }
