@@ -111,9 +111,8 @@ export function createChat(threads: Threads, place: ChatPlace): Chat {
         return windows.at(id).hasMore !== undefined;
       },
       get hasMore() {
-        // Before the first page has come, there may be others before a live message.
-        const { hasMore, now } = windows.at(id);
-        return hasMore ?? now.length > 0;
+        // Until the first page has come, there may be others before a live message.
+        return windows.at(id).hasMore ?? true;
       },
       get hasMoreNewer() {
         return windows.at(id).isParked;
