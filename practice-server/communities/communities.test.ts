@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { Frame } from '../../src/vocabulary/chat/outbox';
 import { ALL_PERMS, hasPerm, PERM } from '../../src/vocabulary/community/permissions';
 import { threadOf } from '../chats/chatRecords';
+import { remove } from '../chats/threads';
 import { type Practice, startPractice } from '../practiceDevice';
 import { type CommunityRecord, communitiesIn } from './communityRecords';
 
@@ -151,15 +152,16 @@ test('channel messages count as unread, come in pages and go when the community 
   const newest = await emil.next('channel-history');
   expect([newest.messages[0].body, newest.messages.length, newest.hasMore]).toEqual(['71', 50, true]);
   const { id: beforeId, ts: before } = newest.messages[0];
+  const thread = threadOf(practice.world, `chan:${idOf('counting')}`);
+  remove(thread, beforeId);
   emil.send('channel-history-req', inChannel('counting', { before, beforeId }));
-  expect(await emil.next('channel-history')).toMatchObject({ before, hasMore: true });
+  const older = await emil.next('channel-history');
+  expect([older.before, older.messages.at(-1).body, older.hasMore]).toEqual([before, '70', true]);
   emil.send('channel-read', inChannel('counting', { upToTs: newest.messages.at(-1).ts }));
   expect(await ada.next('channel-receipt')).toMatchObject({ userId: emil.id });
   ada.send('community-update', inClub({ channelRetentionDays: 2 }));
   const pruned = await emil.next('channel-pruned', (f) => f.channelId === idOf('counting'));
-  expect(
-    threadOf(practice.world, `chan:${idOf('counting')}`).messages.every((m) => m.ts >= pruned.before),
-  ).toBe(true);
+  expect(thread.messages.every((m) => m.ts >= pruned.before)).toBe(true);
 });
 
 test('events and messages are found only by who may see them', async () => {
