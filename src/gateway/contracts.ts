@@ -20,8 +20,8 @@ export interface KeptSends {
   settle(nonce: string): void;
   /** Keeps the text in the outbox as failed, for the person to retry or discard. */
   fail(nonce: string, reason: SendFailureReason): void;
-  /** Queues a text again that never reached the server, under the same nonce. A failed one stays as it is. */
-  sendAgain(nonce: string): void;
+  /** The server never got the text: it waits to be sent again, under the same nonce. A failed one stays failed. */
+  neverArrived(nonce: string): void;
 }
 
 /** The part of the gateway client that synchronisers use. */

@@ -113,7 +113,7 @@ export function startCallDevice(real: Partial<CallHosts> = {}) {
     sent.push(frame);
     return line.isLive;
   };
-  const sends = { writtenAt: () => undefined, settle() {}, fail() {}, sendAgain() {} };
+  const sends = { writtenAt: () => undefined, settle() {}, fail() {}, neverArrived() {} };
   const session = createStore<CallAccount>({
     phase: 'signed-in',
     serverUrl: 'ws://server',

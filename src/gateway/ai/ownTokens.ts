@@ -175,7 +175,7 @@ export function createOwnTokens({ send, sends, clock, state, set }: OwnTokensOpt
         doubtfulRevocations.delete(id);
         sends.settle(id);
         set({ aiRevoking: withMember(state().aiRevoking, id, false) });
-      } else if (doubtfulRevocations.delete(id)) sends.sendAgain(id);
+      } else if (doubtfulRevocations.delete(id)) sends.neverArrived(id);
     }
   }
 

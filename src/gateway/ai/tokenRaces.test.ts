@@ -45,7 +45,7 @@ function twoDevices(seed: number) {
     };
     const own = createOwnTokens({
       send,
-      sends: { settle() {}, sendAgain() {} } as never,
+      sends: { settle() {}, neverArrived() {} } as never,
       clock,
       state: store.get,
       set: (fields) => patch(store, fields),

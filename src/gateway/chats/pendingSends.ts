@@ -179,8 +179,8 @@ export class PendingSends {
         continue;
       }
       this.searches.delete(nonce);
-      // The outbox then knows that the text was never stored, so that no later sign-in looks for a failed one again.
-      if (search.ifMissing === 'send again') this.options.sends.sendAgain(nonce);
+      // Later sign-ins don't look for the text again, even if it stays as failed.
+      if (search.ifMissing === 'send again') this.options.sends.neverArrived(nonce);
       else if (failed === undefined) this.fail(conversation, new Set([nonce]), 'timeout');
     }
   }

@@ -35,8 +35,8 @@ export function createOpenLine(clock: Clock) {
     writtenAt: (nonce) => kept.writtenAt(nonce),
     settle: (nonce) => kept.settle(nonce),
     fail: (nonce, reason) => kept.fail(nonce, reason),
-    sendAgain(nonce) {
-      kept.sendAgain(nonce);
+    neverArrived(nonce) {
+      kept.neverArrived(nonce);
       kept.flush((frame) => sent.push(frame) > 0);
     },
   };

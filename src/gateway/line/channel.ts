@@ -19,7 +19,7 @@ export function createGatewayChannel(): GatewayChannel {
       writtenAt: (nonce) => gwRef.current?.sends.writtenAt(nonce),
       settle: (nonce) => gwRef.current?.sends.settle(nonce),
       fail: (nonce, reason) => gwRef.current?.sends.fail(nonce, reason),
-      sendAgain: (nonce) => gwRef.current?.sends.sendAgain(nonce),
+      neverArrived: (nonce) => gwRef.current?.sends.neverArrived(nonce),
     },
   };
 }

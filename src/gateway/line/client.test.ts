@@ -166,7 +166,7 @@ test('a text stays in the outbox until it is settled, and later texts to the sam
   await clock.advance(1000);
   signIn();
   expect([texts(), client.send(message('newest'))]).toEqual([['elsewhere'], false]);
-  client.sends.sendAgain('lost');
+  client.sends.neverArrived('lost');
   expect(texts()).toEqual(['elsewhere', 'lost']);
   client.sends.fail('late', 'timeout');
   expect(texts()).toEqual(['elsewhere', 'lost', 'next', 'newest']);

@@ -106,7 +106,7 @@ export class GatewayClient implements LiveClient {
     writtenAt: (nonce) => this.outbox.writtenAt(nonce),
     settle: (nonce) => this.afterwardsFlush(() => this.outbox.settle(nonce)),
     fail: (nonce, reason) => this.afterwardsFlush(() => this.outbox.fail(nonce, reason)),
-    sendAgain: (nonce) => this.afterwardsFlush(() => this.outbox.sendAgain(nonce)),
+    neverArrived: (nonce) => this.afterwardsFlush(() => this.outbox.neverArrived(nonce)),
   };
 
   private afterwardsFlush(change: () => void): void {

@@ -188,8 +188,8 @@ export class Outbox {
     this.replace(nonce, (entry) => (entry.failed === failed ? entry : { ...entry, failed }));
   }
 
-  /** The text never reached the server: unless it has failed, it waits again, in its old place. */
-  sendAgain(nonce: string): void {
+  /** The server never got the text: unless it has failed, it waits again, in its old place. */
+  neverArrived(nonce: string): void {
     this.replace(nonce, ({ writtenAt: _, ...entry }) => entry);
   }
 

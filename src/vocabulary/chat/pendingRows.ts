@@ -35,9 +35,9 @@ export const HAPPENS_ONCE_ONLINE =
 /** Shown when actions made offline were dropped: they had waited for a day, or the queue was full. */
 export const NEVER_HAPPENED =
   'Not all that you did without a connection could be kept. Check your last changes, and make them again.';
-/** Shown when the connection broke during an action that must not be repeated automatically. */
+/** Shown when the connection broke during an action or a message that must not be repeated automatically. */
 export const MAY_HAVE_HAPPENED =
-  'The connection broke. Your last change may still have been saved — check before trying again.';
+  'The connection broke. Check whether your last message or change has arrived before you repeat it.';
 /** Shown when the conversation of an unsent message is gone: no longer friends, or the group or channel was left. */
 export const UNSENT_GONE = "Couldn't send — that conversation is no longer available";
 /** Shown beside a button that sends only while there is a connection. */
