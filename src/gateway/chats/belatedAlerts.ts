@@ -33,8 +33,8 @@ interface BelatedAlertsOptions {
 
 export class BelatedAlerts {
   /**
-   * Conversations where messages may have been missed, as long as the newest page has yet to come, with the time after
-   * which they were written.
+   * Conversations where messages may have been missed, with the time after which they were written. The newest page,
+   * which shows them, has yet to come.
    */
   private readonly missed = new Map<string, number>();
 
@@ -55,9 +55,11 @@ export class BelatedAlerts {
 
   onNewestPage(key: string, messages: readonly ChatMessage[]): void {
     const since = this.missed.get(key);
+    if (since === undefined) return;
     this.missed.delete(key);
-    // There is none if something else has happened, such as a call.
-    if (since !== undefined && messages.some(({ ts }) => ts > since)) this.tell(key, messages, {});
+    // There may be none: the server may also have counted a call as activity, for instance.
+    const missed = messages.filter(({ ts }) => ts > since);
+    this.tell(key, missed, {});
   }
 
   onEdited(key: string, message: ChatMessage): void {

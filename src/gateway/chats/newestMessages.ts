@@ -3,7 +3,7 @@
 import { LiveMap } from '../../state/live';
 import type { Signal } from '../../state/signal';
 import { applyEditedFrame } from '../../vocabulary/chat/conversationState';
-import { type HistoryPage, pageReachesBackTo } from '../../vocabulary/chat/history';
+import { type HistoryPage, newestOf, pageReachesBackTo } from '../../vocabulary/chat/history';
 import type { ChatMessage } from '../../vocabulary/chat/messages';
 import { previewBody, previewKindOfMessage } from '../../vocabulary/chat/previews';
 import type { ConversationSummary } from '../../vocabulary/people/people';
@@ -57,13 +57,11 @@ export class NewestMessages {
     const summary = this.listed.get(key);
     if (!summary?.lastMessage || summary.lastMessage.fromUserId === selfId) return undefined;
     const { lastActivityTs } = summary;
-    const newestTs = Math.max(...page.messages.map(({ ts }) => ts));
-    // The last activity may be something else than a message, such as a call.
-    const isListed = (m: ChatMessage) =>
-      m.ts === lastActivityTs || (m.ts === newestTs && isTextOf(m, summary));
-    return pageReachesBackTo(page) < lastActivityTs && !page.messages.some(isListed)
-      ? lastActivityTs
-      : undefined;
+    if (pageReachesBackTo(page) >= lastActivityTs) return undefined;
+    const last = newestOf(page.messages.filter(({ ts }) => ts <= lastActivityTs));
+    // After the message, there may have been other activity, such as a call.
+    const isListed = last && (last.ts === lastActivityTs || isTextOf(last, summary));
+    return isListed ? undefined : lastActivityTs;
   }
 
   /** `newest`: the last message on the newest page. */

@@ -413,15 +413,17 @@ test('a call after an unread message neither repeats its notification nor makes 
   };
   back(0, 50);
   dm(hi);
-  for (const _ of [1, 2]) {
+  for (const page of [[hi], [hi, from(ME, 150)]]) {
     back(1, 200);
-    history([hi]);
+    history(page);
   }
   expect(onDirectMessage).toHaveBeenCalledOnce();
   back(1, 200);
+  const next = from('ann', 300, { body: 'Next' });
+  dm(next);
   dms.handle({ type: 'dm-deleted', messageId: 'older', withUserId: 'ann' });
-  history([hi]);
-  expect(ann.unread).toBe(1);
+  history([hi, next]);
+  expect(ann.unread).toBe(2);
 });
 
 describe('after a break', () => {

@@ -10,6 +10,7 @@ import {
   editPingsMe,
   isMentionOf,
 } from '../../vocabulary/chat/conversationState';
+import { newestOf } from '../../vocabulary/chat/history';
 import { applyReaction, type ChatMessage } from '../../vocabulary/chat/messages';
 import type { PendingSend, SendFrameType } from '../../vocabulary/chat/pendingRows';
 import { refOf } from '../../vocabulary/chat/places';
@@ -294,8 +295,9 @@ export class Threads {
   private isChanged({ id, lastActivityTs, mentionUnread = 0 }: ServerCount, mentions = 0): boolean {
     if (!this.options.hearsOfMissed?.()) return false;
     const lastTs = this.newest.lastTsOf(id);
+    // The counts of channels come without a time.
     if (lastActivityTs === undefined) {
-      if (mentionUnread > mentions) this.belated.onMissed(id, Number.NEGATIVE_INFINITY);
+      if (mentionUnread > mentions) this.belated.onMissed(id, 0);
     } else if (lastActivityTs > lastTs) this.belated.onMissed(id, lastTs);
     return this.belated.isAwaited(id) || (lastActivityTs !== undefined && lastActivityTs < lastTs);
   }
@@ -328,7 +330,7 @@ export class Threads {
   onHistory(key: string, page: HistoryFrame): boolean {
     const { before, aroundId, messages } = page;
     const isNewest = before === undefined && aroundId === undefined;
-    const newest = messages.reduce<ChatMessage | undefined>((a, b) => (a && a.ts >= b.ts ? a : b), undefined);
+    const newest = newestOf(messages);
     // Even if the page isn't taken, a text that stands on it has arrived.
     this.pending.beforeHistory(key, messages, this.options.selfId() ?? undefined);
     const readBackTo = this.windows.readBackBy(key, page);

@@ -49,6 +49,10 @@ const byTs = (a: Dated, b: Dated) => a.ts - b.ts;
 const sorted = <M extends Dated>(messages: readonly M[]): readonly M[] =>
   messages.every((m, at) => at === 0 || messages[at - 1]!.ts <= m.ts) ? messages : [...messages].sort(byTs);
 
+/** The last one by time; a page may come in any order. */
+export const newestOf = <M extends Dated>(messages: readonly M[]): M | undefined =>
+  messages.reduce<M | undefined>((a, b) => (a && a.ts >= b.ts ? a : b), undefined);
+
 /** The `ts` from which the page is complete: a loaded message from then on that isn't in the page was deleted. */
 export function pageReachesBackTo({ messages, hasMore }: HistoryPage<Dated>): number {
   if (!hasMore) return Number.NEGATIVE_INFINITY;
