@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { startTestPhone } from '../../phone/doubles/phone';
 import { countMentions, countUnread } from './messagesBadge';
 
-test('conversations that the list doesn’t show have no part in the badge', async () => {
+test("conversations that the list doesn't show have no part in the badge", async () => {
   const { phone, signIn, deliver } = await startTestPhone();
   await signIn();
   const conversations = ['dm', 'group'].flatMap((kind) =>

@@ -3,22 +3,17 @@ export interface UnreadTotals {
   readonly mentions: number;
 }
 
-type Counts = ReadonlyMap<string, number> | undefined;
+/** By conversation. */
+export type Counts = ReadonlyMap<string, number>;
 
-const sum = (values: Iterable<number>): number => {
-  let total = 0;
-  for (const value of values) total += value;
-  return total;
-};
+export const sumOf = (ids: readonly string[], counts: Counts): number =>
+  ids.reduce((sum, id) => sum + (counts.get(id) ?? 0), 0);
 
-export function communityUnreadTotals(
+export const communityUnreadTotals = (
   channelIds: readonly string[],
   unread: Counts,
   mentions: Counts,
-): UnreadTotals {
-  const of = (counts: Counts) => sum(channelIds.map((id) => counts?.get(id) ?? 0));
-  return { count: of(unread), mentions: of(mentions) };
-}
+): UnreadTotals => ({ count: sumOf(channelIds, unread), mentions: sumOf(channelIds, mentions) });
 
 export const unreadSpoken = ({ count, mentions }: UnreadTotals): string =>
   mentions > 0 ? `${count} unread, ${mentions} mention you` : `${count} unread`;
