@@ -314,13 +314,13 @@ export class HistoryWindows {
   private parkBeforeGap(window: HistoryWindow, page: HistoryFrame): boolean {
     if (!this.canJump || window.place !== 'behind' || page.aroundId !== undefined) return false;
     const { now, cuts } = window;
-    // What the person reads is whole only up to the first gap.
+    // What the person reads is whole only up to the first gap. There may be another one before it.
     const end = cutsBefore(page, cuts).find((cut) => now[0] && now[0].ts <= cut);
     if (end === undefined) return false;
     this.put(
       window,
       now.filter((m) => m.ts <= end),
-      { place: 'past' },
+      { place: 'past', hasMore: true },
     );
     return true;
   }
