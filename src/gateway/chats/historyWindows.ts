@@ -221,15 +221,9 @@ export class HistoryWindows {
     for (const window of this.windows.values()) {
       const { now } = window;
       if (window.place === 'present') continue;
-      // An empty window ends before any message.
-      const { cuts, dropUpTo } = pushResyncCut(window.cuts, now.at(-1)?.ts ?? 0);
+      const { cuts, left } = pushResyncCut(window.cuts, now);
       window.cuts = cuts;
-      if (dropUpTo === undefined || !now[0] || now[0].ts > dropUpTo) continue;
-      this.put(
-        window,
-        now.filter((m) => m.ts > dropUpTo),
-        { hasMore: true },
-      );
+      if (left !== now) this.put(window, left, { hasMore: true });
     }
   }
 

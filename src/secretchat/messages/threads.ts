@@ -260,11 +260,9 @@ export class SecretThreads {
     this.live.clear();
     for (const [peerId, { messages, loading }] of this.core.state.byPeer) {
       if (loading) this.core.setThread(peerId, { loading: false });
-      // An empty thread ends before any message.
-      const { cuts, dropUpTo } = pushResyncCut(this.cuts.get(peerId) ?? [], messages.at(-1)?.ts ?? 0);
+      const { cuts, left } = pushResyncCut(this.cuts.get(peerId) ?? [], messages);
       this.cuts.set(peerId, cuts);
-      if (dropUpTo === undefined || !messages[0] || messages[0].ts > dropUpTo) continue;
-      this.core.setThread(peerId, { messages: messages.filter(({ ts }) => ts > dropUpTo), hasMore: true });
+      if (left !== messages) this.core.setThread(peerId, { messages: left, hasMore: true });
     }
   }
 

@@ -110,10 +110,14 @@ test('a history page that begins between messages of the same time leaves them i
 });
 
 test('messages before a forgotten cut are dropped', () => {
+  const upTo = (end: number) => at(...Array.from({ length: end }, (_, before) => before + 1));
   let cuts: readonly number[] = [];
-  for (let ts = 1; ts <= MAX_RESYNC_CUTS; ts++) {
-    cuts = pushResyncCut(cuts, ts).cuts;
-    expect(pushResyncCut(cuts, ts)).toEqual({ cuts });
+  for (let end = 0; end < MAX_RESYNC_CUTS; end++) {
+    const window = upTo(end);
+    cuts = pushResyncCut(cuts, window).cuts;
+    const again = pushResyncCut(cuts, window);
+    expect([again.cuts, again.left]).toEqual([cuts, window]);
   }
-  expect(pushResyncCut(cuts, 99)).toEqual({ cuts: [...cuts.slice(1), 99], dropUpTo: 2 });
+  const { left } = pushResyncCut(cuts, upTo(99));
+  expect([cuts.length, left[0]?.ts]).toEqual([MAX_RESYNC_CUTS, 2]);
 });

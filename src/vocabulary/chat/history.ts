@@ -123,13 +123,18 @@ export function mergeHistoryPage<M extends Dated>(
 
 /**
  * Adds the end of the loaded window to the cuts. Beyond `MAX_RESYNC_CUTS` the oldest cut is forgotten, and a gap there
- * would go unnoticed: the caller then drops the loaded messages up to `dropUpTo`.
+ * would go unnoticed: `left` then lacks the messages up to the next cut. Otherwise it is the very same list.
  */
-export function pushResyncCut(
+export function pushResyncCut<M extends Dated>(
   cuts: readonly number[],
-  newestTs: number,
-): { readonly cuts: readonly number[]; readonly dropUpTo?: number } {
-  if (cuts.at(-1) === newestTs) return { cuts };
-  const grown = [...cuts, newestTs];
-  return grown.length > MAX_RESYNC_CUTS ? { cuts: grown.slice(1), dropUpTo: grown[1]! } : { cuts: grown };
+  loaded: readonly M[],
+): { readonly cuts: readonly number[]; readonly left: readonly M[] } {
+  // An empty window ends before any message.
+  const end = loaded.at(-1)?.ts ?? 0;
+  if (cuts.at(-1) === end) return { cuts, left: loaded };
+  const grown = [...cuts, end];
+  if (grown.length <= MAX_RESYNC_CUTS) return { cuts: grown, left: loaded };
+  const kept = grown.slice(1);
+  const left = loaded.filter(({ ts }) => ts > kept[0]!);
+  return { cuts: kept, left: left.length < loaded.length ? left : loaded };
 }
