@@ -57,7 +57,7 @@ export class BelatedAlerts {
     const since = this.missed.get(key);
     if (since === undefined) return;
     this.missed.delete(key);
-    // There may be none: the server may also have counted a call as activity, for instance.
+    // There may be none: some servers count a call as activity, too.
     const missed = messages.filter(({ ts }) => ts > since);
     this.tell(key, missed, {});
   }

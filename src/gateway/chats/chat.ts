@@ -12,7 +12,7 @@ export interface ChatHistory {
   readonly messages: readonly ChatMessage[];
   /** True once a page of history has come. An empty conversation has no messages even then. */
   readonly isLoaded: boolean;
-  /** There are older messages than those loaded. */
+  /** There are older messages than those loaded, or may be, as no page has come yet. */
   readonly hasMore: boolean;
   /** There are newer messages than those loaded: the thread shows the past. */
   readonly hasMoreNewer: boolean;
@@ -111,7 +111,6 @@ export function createChat(threads: Threads, place: ChatPlace): Chat {
         return windows.at(id).hasMore !== undefined;
       },
       get hasMore() {
-        // Until the first page has come, there may be others before a live message.
         return windows.at(id).hasMore ?? true;
       },
       get hasMoreNewer() {

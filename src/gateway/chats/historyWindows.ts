@@ -308,7 +308,7 @@ export class HistoryWindows {
   private parkBeforeGap(window: HistoryWindow, page: HistoryFrame): boolean {
     if (!this.canJump || window.place !== 'behind' || page.aroundId !== undefined) return false;
     const { now, cuts } = window;
-    // What the person reads is whole only up to the first gap. There may be another one before it.
+    // The window is whole up to the first gap within it. Another one may lie before it.
     const end = cutsBefore(page, cuts).find((cut) => now[0] && now[0].ts <= cut);
     if (end === undefined) return false;
     this.put(
