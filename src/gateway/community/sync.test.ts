@@ -291,6 +291,13 @@ describe('members', () => {
     open();
     expect(asked('community-roster-req')).toBe(4);
   });
+
+  test('of a company are asked for right after a break: their roles decide who can approve what', () => {
+    list(community('c', { kind: 'company' }));
+    roster(member('ann'));
+    sync.handle({ type: 'auth-ok', features: FEATURES });
+    expect(asked('community-roster-req')).toBe(1);
+  });
 });
 
 describe('channels', () => {

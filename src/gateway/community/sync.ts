@@ -10,7 +10,11 @@ import type {
   CommunityMember,
   InvitePreview,
 } from '../../vocabulary/community/communities';
-import { type CommunityKind, parseCommunityKind } from '../../vocabulary/community/communityKinds';
+import {
+  type CommunityKind,
+  isCompanyCommunity,
+  parseCommunityKind,
+} from '../../vocabulary/community/communityKinds';
 import type { ChannelOverride, MyPerms } from '../../vocabulary/community/permissions';
 import type { Friend } from '../../vocabulary/people/people';
 import type { Belated } from '../chats/belatedAlerts';
@@ -317,11 +321,14 @@ export function createCommunitySync(options: CommunitySyncOptions) {
       threads.onAuthOk(features);
       // The answers to these requests were lost with the connection, and somebody still waits for them.
       for (const code of [...peeks.keys()]) peek(code);
-      for (const id of rosters.keys()) staleRosters.add(id);
       rosterAsks.clear();
       overridesAsks.clear();
       const last = channels.lastActive();
-      if (last && rosters.has(last.communityId)) askRoster(last.communityId);
+      for (const id of rosters.keys()) {
+        staleRosters.add(id);
+        // In a company, people's roles also decide whose requests this member can approve.
+        if (id === last?.communityId || isCompanyCommunity(communities.get(id)?.kind)) askRoster(id);
+      }
     },
     'features-update': ({ features }) => threads.windows.allowJumps(features.jumpToMessage === true),
     presence(frame) {
