@@ -61,6 +61,14 @@ test('the person’s answer to an event shows at once, and over older lists unti
   expect(answer()).toBe('yes');
 });
 
+test('events are listed by their start, in whatever order they come', () => {
+  const listed = () => sync.api.communityEvents.get('k')?.map(({ id }) => id);
+  events('k', event('late', 3), event('early', 1));
+  expect(listed()).toEqual(['early', 'late']);
+  sync.handle({ type: 'community-event-upsert', communityId: 'k', event: event('between', 2) });
+  expect(listed()).toEqual(['early', 'between', 'late']);
+});
+
 describe('joining the call of an event', () => {
   test('shares one request and one answer', async () => {
     const both = [sync.api.joinCommunityEvent('k', 'e'), sync.api.joinCommunityEvent('k', 'e')];

@@ -40,10 +40,11 @@ export interface EventSyncOptions {
 type Fields = Readonly<Record<string, unknown>>;
 type Events = readonly CommunityEvent[];
 
+const inOrder = (events: Events): Events => [...events].sort((a, b) => a.startsAt - b.startsAt);
+
 function withEvent(events: Events, event: CommunityEvent): Events {
   const at = events.findIndex(({ id }) => id === event.id);
-  const next = at < 0 ? [...events, event] : events.with(at, event);
-  return next.sort((a, b) => a.startsAt - b.startsAt);
+  return inOrder(at < 0 ? [...events, event] : events.with(at, event));
 }
 
 /** The event as it is once the server has heard the member's answer. */
@@ -217,7 +218,7 @@ export function createEventSync(options: EventSyncOptions) {
     },
     'community-events'({ communityId, events }) {
       stale.delete(communityId);
-      setEvents(communityId, events);
+      setEvents(communityId, inOrder(events));
       if (skipped.delete(communityId)) setMine(state().myEvents.state);
     },
     'my-events-done'(frame) {
