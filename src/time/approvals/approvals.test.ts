@@ -52,6 +52,19 @@ test('an approver decides only for lower ranks, and counts among the people who 
   expect(model.get().offline).toBe(true);
 });
 
+test('of leave that has begun while it waited, the approver reads who is out on the days ahead', () => {
+  const { desk, model, list } = start();
+  const begun = { fromDay: '2026-03-02', toDay: '2026-03-04' };
+  list([askedLeave(begun), askedLeave({ id: 'over', fromDay: '2026-03-02', toDay: '2026-03-02' })]);
+  const spans = [{ fromDay: '2026-03-04', toDay: '2026-03-04' }];
+  desk.take('team-absences', {
+    fromDay: '2026-03-03',
+    toDay: '2026-06-01',
+    members: [{ userId: 'boss', spans }],
+  });
+  expect(model.get().rows.map((row) => row.outLines)).toEqual([['Also out then: boss.'], []]);
+});
+
 test('a decision pressed in a notification arms its row, also of a request that is newer than the list', () => {
   const { desk, model, list } = start([lead]);
   list([]);

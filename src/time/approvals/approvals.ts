@@ -138,8 +138,10 @@ export function createApprovals(
         });
       };
       const outLinesOf = (item: TimeInboxItem) => {
-        if (item.kind === 'hours' || !absences.covers(item.fromDay, item.toDay)) return [];
-        const asked = { userId: item.userId, ...leaveAbsence(item.leave, zone) };
+        // Of leave that has begun while it waited, only the days ahead matter, and only those are known.
+        const fromDay = laterDay(item.fromDay, dayKey(clock.now()));
+        if (item.kind === 'hours' || fromDay > item.toDay || !absences.covers(fromDay, item.toDay)) return [];
+        const asked = { userId: item.userId, ...leaveAbsence(item.leave, zone), fromDay };
         return approverOutLines({ asked, out, nameOf, roster, labelFor });
       };
       return {
