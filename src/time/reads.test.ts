@@ -138,6 +138,29 @@ test('absences are asked for as far as they can be known, 92 days at a time', ()
   expect(team.get().state).toBe('off');
 });
 
+test('absences are read again when a screen opens, on a new day and when somebody joins: nobody tells of them', () => {
+  const desk = createTimeDesk({ features: { teamAbsences: true } }, clockAt());
+  const fromDay = '2026-03-04';
+  const team = createTeamAbsences(desk.gateway, company, 'ann', desk.clock);
+  team.setRange({ fromDay, toDay: '2026-03-09' });
+  const sickUntil = (toDay: string) => {
+    expect(desk.sent()).toEqual([expect.objectContaining({ type: 'team-absences-req' })]);
+    const members = [{ userId: 'boss', spans: [{ fromDay, toDay }] }];
+    desk.take('team-absences', { fromDay, toDay: '2026-06-02', members });
+  };
+  const close = team.open();
+  sickUntil('2026-03-04');
+  close();
+  team.open();
+  expect(team.get()).toMatchObject({ state: 'ready', out: [{ toDay: '2026-03-04' }] });
+  sickUntil('2026-03-05');
+  team.renew();
+  sickUntil('2026-03-06');
+  desk.take('community-member-delta', { added: [member('boss')], removedIds: [] });
+  sickUntil('2026-03-07');
+  expect(team.get().out).toMatchObject([{ toDay: '2026-03-07' }]);
+});
+
 test('a server that answers with other days than asked is not asked without end', () => {
   const desk = createTimeDesk(
     { features: { teamAbsences: true }, community: { ...company, scheduleHorizonDays: 200 } },

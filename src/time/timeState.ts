@@ -211,6 +211,10 @@ export function createTimeState(clock: Pick<Clock, 'now'>) {
     });
   }
 
+  /** Has the absences requested again, and keeps them until the answer. */
+  const doubtAbsences = (communityId: string) =>
+    revise('teamAbsences', communityId, (held) => ({ ...held, fresh: [] }));
+
   function take({ field, by, value, scopes, mark, applied }: Read, frame: TimeFrame): void {
     const { communityId } = frame;
     const scope = scopes && (scopes.find(([name]) => name === frame.scope) ?? scopes[0]);
@@ -291,6 +295,7 @@ export function createTimeState(clock: Pick<Clock, 'now'>) {
   return {
     store,
     handlers,
+    doubtAbsences,
 
     /** To be called for each new connection: records loaded before may have changed. */
     markStale() {
@@ -301,9 +306,7 @@ export function createTimeState(clock: Pick<Clock, 'now'>) {
           revise(field, communityId, (held) => (held.stale ? held : { ...held, stale: true }));
         }
       }
-      for (const communityId of state().teamAbsences.keys()) {
-        revise('teamAbsences', communityId, (held) => ({ ...held, fresh: [] }));
-      }
+      for (const communityId of state().teamAbsences.keys()) doubtAbsences(communityId);
     },
 
     /**

@@ -26,7 +26,7 @@ export interface TimeSyncOptions {
 export function createTimeSync(options: TimeSyncOptions) {
   const { send, clock = systemClock, rosterOf, requestRoster, companyNameOf } = options;
   const time = createTimeState(clock);
-  const actions = createTimeActions(send);
+  const actions = { ...createTimeActions(send), doubtAbsences: time.doubtAbsences };
   const notices = createNamedNotices({
     clock,
     rosterOf,
@@ -56,6 +56,8 @@ export function createTimeSync(options: TimeSyncOptions) {
     'community-removed': ({ communityId }) => time.keep((id) => id !== communityId),
     'community-member-delta'({ communityId, added, removedIds }) {
       time.removeMembers(communityId, removedIds);
+      // Who comes back to the company may be on leave already.
+      if (added.length > 0) time.doubtAbsences(communityId);
       time.doubtPending(communityId, [...removedIds, ...added.map(({ userId }) => userId)]);
     },
     'community-roster': ({ communityId }) => notices.came(communityId, 'people'),

@@ -221,6 +221,7 @@ export function createApprovals(
     },
     disarm: () => armed.set(null),
     renew() {
+      team.renew();
       if (gateway.authed && inbox.get().loaded) inbox.refresh();
     },
     retry: inbox.retry,

@@ -29,6 +29,11 @@ export interface TeamAbsencesState {
 export interface TeamAbsencesRead extends ScreenModel<TeamAbsencesState> {
   /** The days to show; null for none. */
   setRange(range: DaySpan | null): void;
+  /**
+   * Requests the absences again. To be called on each new day: somebody who is sick without an end is then away for a
+   * day longer, and the server doesn't tell.
+   */
+  renew(): void;
 }
 
 const isHeld = (held: TeamAbsences | undefined, days: DaySpan): boolean =>
@@ -104,5 +109,14 @@ export function createTeamAbsences(
     },
     close: cycle.stop,
   });
-  return { ...model, setRange: range.set };
+  const renew = () => gateway.time.doubtAbsences(id);
+  return {
+    ...model,
+    open() {
+      renew();
+      return model.open();
+    },
+    setRange: range.set,
+    renew,
+  };
 }
