@@ -3,6 +3,7 @@ import { createFakeClock } from '../../platform/doubles/clock';
 import type { Community } from '../../vocabulary/community/communities';
 import { company, createTimeDesk, member, type TimeDesk } from '../doubles/timeDesk';
 import { NO_ANSWER } from '../inFlight';
+import type { DaySpan } from '../leave/absences';
 import { createUsualWeekForm } from './usualWeekForm';
 import { WORK_PATTERN_UNCHANGED } from './usualWeekRules';
 import { createWhereIWork } from './whereIWork';
@@ -11,7 +12,7 @@ import {
   WORK_FORM_REPLACES_HALVES,
   WORK_FORM_UNCHANGED,
 } from './whereIWorkRules';
-import type { WorkLocation, WorkLocationPart } from './workDays';
+import { clampDays, type WorkLocation, type WorkLocationPart } from './workDays';
 import { createWorkRead, type WorkRead } from './workRead';
 
 // A Wednesday; the week runs from 2 to 8 March.
@@ -92,6 +93,32 @@ test('a long range is asked for in pieces, each of them again until it comes', a
   expect([read.get().state, read.get().covers(TODAY, TODAY), asked().length]).toEqual(['loading', true, 1]);
   desk.set({ community: { ...company, workLocationsOff: true } });
   expect([read.get().state, desk.clock.pending]).toEqual(['off', 0]);
+});
+
+test('a mark that goes on beyond the days on the screen is loaded to its end, so that it can be changed as a whole', () => {
+  const whole = on(MONDAY, home, 'day', '2026-05-20');
+  desk.take('work-patterns', { members: [] });
+  read.open();
+  read.setRange({ fromDay: MONDAY, toDay: '2026-03-22' });
+  const asked = [];
+  for (let [ask] = desk.sent(); ask && asked.length < 9; [ask] = desk.sent()) {
+    const { fromDay, toDay } = ask as unknown as DaySpan;
+    asked.push([fromDay, toDay]);
+    const spans = clampDays(whole, { fromDay, toDay });
+    desk.take('work-locations', {
+      fromDay,
+      toDay,
+      members: [{ userId: 'ann', spans: [spans] }],
+      offices: [],
+    });
+    expect(read.get().state).toBe('ready');
+  }
+  expect(asked).toEqual([
+    [MONDAY, '2026-03-22'],
+    ['2026-03-23', '2026-05-03'],
+    ['2026-05-04', '2026-06-02'],
+  ]);
+  expect(formFor(TODAY).get().stretch).toMatchObject({ fromDay: MONDAY, toDay: '2026-05-20' });
 });
 
 test('usual weeks are drawn where no own mark stands, and only of members', () => {

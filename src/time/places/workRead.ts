@@ -26,6 +26,7 @@ import {
   workLocationSpans,
   workLocationWindow,
 } from './workDays';
+import type { HeldWorkLocations } from './workLocationState';
 import { workLocationsEnabled } from './workPlaces';
 
 type ByUser<T> = ReadonlyMap<string, T>;
@@ -103,6 +104,22 @@ function drawnOver(byUser: Spans, weeks: ByUser<UsualWeek>, ranges: readonly Day
   return drawn;
 }
 
+/**
+ * The days after the loaded ones, if a mark reaches the end of these: it may go on, and would be shown, and changed, as
+ * if it ended there.
+ */
+function daysOfOpenMarks(
+  wanted: DaySpan | null,
+  marks: HeldWorkLocations | undefined,
+  window: DaySpan,
+): DaySpan | null {
+  if (!wanted || !marks || marks.stale) return null;
+  const held = marks.ranges.find((range) => range.toDay >= wanted.toDay);
+  if (!held) return null;
+  const isOpen = [...marks.byUser.values()].some((spans) => spans.some(({ toDay }) => toDay === held.toDay));
+  return isOpen ? clampDays({ fromDay: shiftDay(held.toDay, 1), toDay: window.toDay }, window) : null;
+}
+
 export function createWorkRead(gateway: TimeGateway, first: Community, clock: Clock): WorkRead {
   const { id } = first;
   const range = createStore<DaySpan | null>(null);
@@ -116,6 +133,7 @@ export function createWorkRead(gateway: TimeGateway, first: Community, clock: Cl
   const windowOf = derived((today: CalendarDay, horizonDays: number) =>
     workLocationWindow(today, horizonDays),
   );
+  const beyondOf = derived(daysOfOpenMarks);
   const wantedOf = derived((shown: DaySpan | null, window: DaySpan) => shown && clampDays(shown, window));
 
   function read() {
@@ -178,12 +196,14 @@ export function createWorkRead(gateway: TimeGateway, first: Community, clock: Cl
       };
     },
     follow() {
-      const { gap, needsWeeks } = missingOf(read());
-      const fromDay = gap?.fromDay ?? '';
-      const toDay = gap ? earlierDay(gap.toDay, shiftDay(fromDay, MAX_WORK_LOCATION_RANGE_DAYS - 1)) : '';
+      const now = read();
+      const { gap, needsWeeks } = missingOf(now);
+      const next = gap ?? beyondOf(now.wanted, now.marks, now.window);
+      const fromDay = next?.fromDay ?? '';
+      const toDay = next ? earlierDay(next.toDay, shiftDay(fromDay, MAX_WORK_LOCATION_RANGE_DAYS - 1)) : '';
       const { workPlaces } = gateway;
       const askMarks = () => workPlaces.requestWorkLocations(id, fromDay, toDay);
-      marksCycle.follow(needsOf([gap !== null, `${fromDay} ${toDay}`, askMarks]));
+      marksCycle.follow(needsOf([next !== null, `${fromDay} ${toDay}`, askMarks]));
       weeksCycle.follow(needsOf([needsWeeks, 'weeks', () => workPlaces.requestWorkPatterns(id)]));
     },
     close() {
