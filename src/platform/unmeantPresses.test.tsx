@@ -17,7 +17,7 @@ test.each(['touch', 'mouse'])(
     });
     // Of a mouse, the system counts all clicks that follow one another quickly.
     let detail = 0;
-    const feel = (y: number, ...types: string[]) => {
+    const dispatch = (y: number, ...types: string[]) => {
       for (const type of types) {
         const event = new PointerEvent(type, { bubbles: true, pointerType, detail, clientX: 50, clientY: y });
         document.elementFromPoint(50, y)!.dispatchEvent(event);
@@ -26,7 +26,7 @@ test.each(['touch', 'mouse'])(
     };
     const tap = (y: number) => {
       if (pointerType === 'mouse') detail++;
-      return feel(y, 'pointerdown', 'click');
+      return dispatch(y, 'pointerdown', 'click');
     };
     expect([tap(50), tap(50), tap(150)]).toEqual([['One'], ['One'], ['Two']]);
     two!.remove();
@@ -36,8 +36,8 @@ test.each(['touch', 'mouse'])(
     expect(tap(50)).toEqual([]);
     await expect.poll(() => tap(50)).toEqual(['One']);
     one!.replaceWith(two!);
-    feel(50, 'pointerdown');
+    dispatch(50, 'pointerdown');
     await new Promise((done) => setTimeout(done, 300));
-    expect(feel(50, 'click')).toEqual([]);
+    expect(dispatch(50, 'click')).toEqual([]);
   },
 );

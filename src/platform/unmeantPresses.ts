@@ -5,11 +5,12 @@ import { newestPress, notePresses } from './newestPress';
 /** For so long, buttons that appear by themselves ignore presses: nobody can have read them yet. */
 export const READ_FIRST_MS = 500;
 
-/** A tap or click this near to the last one, and this soon after it, counts as the second half of a double one. */
+/**
+ * A press this near to the last one, and this soon after it, counts as the second half of a double one, however long it
+ * lasts: nobody can have aimed at anything new by then.
+ */
 const SAME_SPOT_PX = 36;
-const SECOND_TAP_MS = 300;
-/** So does a slower one that began this soon: nobody can have aimed at anything new by then. */
-const SECOND_TOUCH_MS = 200;
+const SECOND_PRESS_MS = 220;
 
 /** False for a click by the keyboard or a screen reader, which always reaches the button that was meant. */
 const isOfPointer = (event: MouseEvent) =>
@@ -50,7 +51,7 @@ export function refuseSecondTaps(): void {
   // The system counts the clicks of a mouse itself, but goes on counting for longer, and counts refused ones too.
   const isSecond = (event: MouseEvent) =>
     (isOfFinger(event) || event.detail > 1) &&
-    (event.timeStamp - first.at < SECOND_TAP_MS || newestPress().began - first.at < SECOND_TOUCH_MS) &&
+    newestPress().began - first.at < SECOND_PRESS_MS &&
     Math.hypot(event.clientX - first.x, event.clientY - first.y) < SAME_SPOT_PX;
   refusePresses(window, (event) => isSecond(event) && buttonOf(event) !== first.button);
   // Added last, so that refused clicks don't get here.
