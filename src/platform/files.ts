@@ -236,8 +236,9 @@ const unlessGone = <T>(result: Promise<T>): Promise<T | null> =>
 
 /** The origin-private file system; its writes go to a hidden copy that takes the file's place at the end. */
 export async function privateFiles(folder: string): Promise<FileBackend> {
-  const root = await navigator.storage.getDirectory();
-  const directory = await root.getDirectoryHandle(folder, { create: true });
+  const enter = async () =>
+    (await navigator.storage.getDirectory()).getDirectoryHandle(folder, { create: true });
+  let directory = await enter();
   const onDisk = (name: string) => encodeURIComponent(name) + FINISHED;
   return {
     async list() {
@@ -262,6 +263,8 @@ export async function privateFiles(folder: string): Promise<FileBackend> {
     },
     read: (name) => unlessGone(directory.getFileHandle(onDisk(name)).then((handle) => handle.getFile())),
     async open(name) {
+      // The browser may have deleted the whole folder.
+      directory = await enter();
       // A file has to exist before it can be written, so it gets its name only at the end. A file that has its name is
       // never written itself: after an aborted write, the browser would keep it locked for a moment.
       const handle = await directory.getFileHandle(randomUuid(), { create: true });
@@ -292,23 +295,23 @@ export async function privateFiles(folder: string): Promise<FileBackend> {
 
 /** For browsers without a writable private file system, and for pages on plain http. */
 export async function databaseFiles(folder: string): Promise<FileBackend> {
-  const ready = lastingDatabase((terminated) =>
+  const withDatabase = lastingDatabase(() =>
     openDB<{ files: { key: string; value: { blob: Blob; modifiedAt: number } } }>(
       `rozerivu-files-${folder}`,
       1,
-      { upgrade: (fresh) => void fresh.createObjectStore('files'), terminated },
+      { upgrade: (fresh) => void fresh.createObjectStore('files') },
     ),
   );
-  await ready();
   return {
-    async list() {
-      const found: [string, FileStat][] = [];
-      for await (const { key, value } of (await ready()).transaction('files').store) {
-        found.push([key, { size: value.blob.size, modifiedAt: value.modifiedAt }]);
-      }
-      return found;
-    },
-    read: async (name) => (await (await ready()).get('files', name))?.blob ?? null,
+    list: () =>
+      withDatabase(async (db) => {
+        const found: [string, FileStat][] = [];
+        for await (const { key, value } of db.transaction('files').store) {
+          found.push([key, { size: value.blob.size, modifiedAt: value.modifiedAt }]);
+        }
+        return found;
+      }),
+    read: (name) => withDatabase(async (db) => (await db.get('files', name))?.blob ?? null),
     async open(name) {
       let parts: (Blob | Uint8Array<ArrayBuffer>)[] = [];
       return {
@@ -316,21 +319,23 @@ export async function databaseFiles(folder: string): Promise<FileBackend> {
           parts.push(data instanceof Blob ? data : data.slice());
         },
         async close() {
-          await (await ready()).put('files', { blob: new Blob(parts), modifiedAt: Date.now() }, name);
+          const value = { blob: new Blob(parts), modifiedAt: Date.now() };
+          await withDatabase((db) => db.put('files', value, name));
         },
         async abort() {
           parts = [];
         },
       };
     },
-    delete: async (name) => (await ready()).delete('files', name),
-    async move(from, to) {
-      const change = (await ready()).transaction('files', 'readwrite');
-      const value = await change.store.get(from);
-      if (value) await change.store.put(value, to);
-      await change.store.delete(from);
-      await change.done;
-    },
+    delete: (name) => withDatabase((db) => db.delete('files', name)),
+    move: (from, to) =>
+      withDatabase(async (db) => {
+        const change = db.transaction('files', 'readwrite');
+        const value = await change.store.get(from);
+        if (value) await change.store.put(value, to);
+        await change.store.delete(from);
+        await change.done;
+      }),
   };
 }
 

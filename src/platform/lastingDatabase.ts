@@ -1,17 +1,24 @@
+const ATTEMPTS = 3;
+
 /**
- * Opens a database when it is first needed, and anew after the browser has closed it by itself, as some do while the
- * app is in the background. `open` passes `closed` on to the database as its `terminated` callback.
+ * For a database that the browser may close by itself, as some do while the app is in the background. Work that fails
+ * is done again after the database has been opened anew, so it has to be repeatable.
  */
-export function lastingDatabase<T>(open: (closed: () => void) => Promise<T>): () => Promise<T> {
+export function lastingDatabase<T>(
+  open: () => Promise<T>,
+): <R>(work: (database: T) => Promise<R>) => Promise<R> {
   let opened: Promise<T> | null = null;
-  const closed = () => {
-    opened = null;
-  };
-  return () => {
-    opened ??= open(closed).catch((error) => {
-      closed();
-      throw error;
-    });
-    return opened;
+  return async (work) => {
+    for (let attempt = 1; ; attempt++) {
+      opened ??= open();
+      const used = opened;
+      try {
+        return await work(await used);
+      } catch (error) {
+        // Other work may have opened it anew already.
+        if (opened === used) opened = null;
+        if (attempt === ATTEMPTS) throw error;
+      }
+    }
   };
 }

@@ -18,16 +18,12 @@ interface Schema extends DBSchema {
 
 const SEALING_KEY = 'sealing';
 
-async function open(
-  name: string,
-  terminated: () => void,
-): Promise<{ db: IDBPDatabase<Schema>; key: CryptoKey }> {
+async function open(name: string): Promise<{ db: IDBPDatabase<Schema>; key: CryptoKey }> {
   const db = await openDB<Schema>(name, 1, {
     upgrade(fresh) {
       fresh.createObjectStore('keys');
       fresh.createObjectStore('values');
     },
-    terminated,
   });
   const known = await db.get('keys', SEALING_KEY);
   if (known) return { db, key: known };
@@ -44,7 +40,7 @@ async function open(
 }
 
 export function createSecureStore(name = 'rozerivu-secure'): SecureStore {
-  const ready = lastingDatabase((closed) => open(name, closed));
+  const withDatabase = lastingDatabase(() => open(name));
 
   const told = <T>(what: string, work: Promise<T>): Promise<T> =>
     notePending(
@@ -73,26 +69,28 @@ export function createSecureStore(name = 'rozerivu-secure'): SecureStore {
     get: (key) =>
       told(
         `read "${key}"`,
-        written.then(async () => {
-          const { db, key: secret } = await ready();
-          const value = await db.get('values', key);
-          if (!value) return null;
-          const plain = await crypto.subtle.decrypt(sealing(key, value.iv), secret, value.sealed);
-          return new TextDecoder('utf-8', { ignoreBOM: true }).decode(plain);
-        }),
+        written.then(() =>
+          withDatabase(async ({ db, key: secret }) => {
+            const value = await db.get('values', key);
+            if (!value) return null;
+            const plain = await crypto.subtle.decrypt(sealing(key, value.iv), secret, value.sealed);
+            return new TextDecoder('utf-8', { ignoreBOM: true }).decode(plain);
+          }),
+        ),
       ),
     set: (key, text) =>
-      inTurn(`write "${key}"`, async () => {
-        const { db, key: secret } = await ready();
-        const iv = crypto.getRandomValues(new Uint8Array(12));
-        const sealed = await crypto.subtle.encrypt(sealing(key, iv), secret, new TextEncoder().encode(text));
-        await db.put('values', { iv, sealed }, key);
-      }),
-    delete: (key) =>
-      inTurn(`delete "${key}"`, async () => {
-        const { db } = await ready();
-        await db.delete('values', key);
-      }),
+      inTurn(`write "${key}"`, () =>
+        withDatabase(async ({ db, key: secret }) => {
+          const iv = crypto.getRandomValues(new Uint8Array(12));
+          const sealed = await crypto.subtle.encrypt(
+            sealing(key, iv),
+            secret,
+            new TextEncoder().encode(text),
+          );
+          await db.put('values', { iv, sealed }, key);
+        }),
+      ),
+    delete: (key) => inTurn(`delete "${key}"`, () => withDatabase(({ db }) => db.delete('values', key))),
   };
 }
 
