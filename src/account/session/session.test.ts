@@ -343,16 +343,32 @@ test('a new account counts as made here once, for an hour, on its own server, al
   expect(await notes.take('wss://a', 'ann@example.org')).toBe(false);
 });
 
-test('what was unsent outlives the end of the session even if the store can’t be read at that moment', async () => {
-  const store = createFakeSecureStore({ [TOKEN]: 't1' });
-  const { session } = setUp({}, {}, store);
-  const forget = vi.fn();
-  session.keepForOwner({ forget, setAside() {} });
-  await settle();
-  session.onGatewayAuth(ann);
-  await settle();
-  store.broken = true;
-  session.onGatewayAuth(null, 'expired');
-  await settle();
-  expect([session.state.phase, forget.mock.calls.length]).toEqual(['signed-out', 0]);
-});
+test.each([
+  ['is still there for the same person', 'ann', true, 0],
+  ['is deleted before anybody else signs in', 'ben', true, 1],
+  ['is deleted if nobody knows any more whose it is', 'ann', false, 1],
+])(
+  'what was unsent as the session ended, while the store could not be read, %s',
+  async (_, id, isNoted, times) => {
+    const store = createFakeSecureStore({ [TOKEN]: 't1' });
+    const forget = vi.fn();
+    const start = async () => {
+      const auth = loginAnswering(async () => signedInAs('t2', { id } as SelfUser));
+      const { session } = setUp({}, auth, store);
+      session.keepForOwner({ forget, setAside() {} });
+      await settle();
+      return session;
+    };
+    const session = await start();
+    store.broken = !isNoted;
+    session.onGatewayAuth(ann);
+    await settle();
+    store.broken = true;
+    session.onGatewayAuth(null, 'expired');
+    await settle();
+    expect(forget).not.toHaveBeenCalled();
+    store.broken = false;
+    await (await start()).login('a@b.c', 'x');
+    expect(forget).toHaveBeenCalledTimes(times);
+  },
+);

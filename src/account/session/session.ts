@@ -317,10 +317,10 @@ export class Session {
     });
   }
 
-  /** Deletes data kept for another account before the new one could see it. */
+  /** Deletes data kept for another account, or for an unknown one, before the new one could see it. */
   private async makeWay(userId: string, serverUrl: string): Promise<void> {
-    const owner = await this.storing.run(() => this.host.tokenStore.getOwner());
-    if (!owner || isAccountName(owner, userId, serverUrl)) return;
+    const stored = await this.storing.run(() => this.host.tokenStore.getOwner());
+    if (isAccountName(stored ?? this.owner, userId, serverUrl)) return;
     await Promise.all(this.keepings.map(({ forget }) => attempt(forget)));
   }
 
@@ -345,10 +345,7 @@ export class Session {
       return Boolean(stored) && stored !== refused;
     });
     await Promise.all(aside);
-    if (overtaken) return;
-    // Without a stored owner, nobody could tell later whose data it is. A store that can't be read may hold one.
-    const isOwnerless = await this.storing.run(async () => !(await this.host.tokenStore.getOwner()));
-    await this.forgetAccount(isKept && !isOwnerless);
+    if (!overtaken) await this.forgetAccount(isKept);
   }
 
   /** Starts all deletions at once, so that none of them runs into the next account. */
