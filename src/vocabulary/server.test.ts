@@ -1,6 +1,14 @@
 import { expect, test } from 'vitest';
 import { DEFAULT_SERVER_URL, setPageAddress, stunServersOf } from './config';
-import { allowedMediaUrl, httpBase, isLocalOrPrivateHost, serverUrlOf, validateServerUrl } from './server';
+import {
+  accountName,
+  allowedMediaUrl,
+  httpBase,
+  isAccountName,
+  isLocalOrPrivateHost,
+  serverUrlOf,
+  validateServerUrl,
+} from './server';
 
 test('the HTTP address follows from the gateway address', () => {
   expect(httpBase('ws://10.0.0.5:8080//')).toBe('http://10.0.0.5:8080');
@@ -68,4 +76,13 @@ test('the default server is the one that served the page', () => {
     { urls: 'stun:a.example:1' },
     { urls: 'stun:b.example:2' },
   ]);
+});
+
+test('an account is known again after the default server has moved, but on no other server', () => {
+  setPageAddress('https://old.example');
+  const name = accountName('ann', DEFAULT_SERVER_URL);
+  setPageAddress('https://new.example');
+  const isAnn = (userId: string, serverUrl: string) => isAccountName(name, userId, serverUrl);
+  expect([isAnn('ann', 'wss://new.example/'), isAnn('ann', 'wss://old.example')]).toEqual([true, true]);
+  expect([isAnn('ben', 'wss://new.example'), isAnn('ann', 'wss://third.example')]).toEqual([false, false]);
 });

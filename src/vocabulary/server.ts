@@ -1,20 +1,23 @@
 import { parseUrl } from '../platform/url';
 import { DEFAULT_SERVER_URL } from './config';
+import { jsonObject } from './jsonObject';
 
 /** The server's address for HTTP calls and links, from its gateway address. */
 export const httpBase = (serverUrl: string): string => serverUrl.replace(/^ws/i, 'http').replace(/\/+$/, '');
 
-const fullName = (userId: string, serverUrl: string) => JSON.stringify([userId, httpBase(serverUrl)]);
-
-/** Names an account: one user on one server. The default server has no address here, as it may move to another. */
+/** Names an account: one user on one server. */
 export const accountName = (userId: string, serverUrl: string): string =>
-  httpBase(serverUrl) === httpBase(DEFAULT_SERVER_URL)
-    ? JSON.stringify([userId])
-    : fullName(userId, serverUrl);
+  JSON.stringify([userId, httpBase(serverUrl)]);
 
-/** Also true for the name that the account had before its server became the default one. */
-export const isAccountName = (name: unknown, userId: string, serverUrl: string): boolean =>
-  name === accountName(userId, serverUrl) || name === fullName(userId, serverUrl);
+/**
+ * Whether a stored name is that of this account. On the default server the user alone counts, since that server may have
+ * had another address when the name was stored.
+ */
+export function isAccountName(name: unknown, userId: string, serverUrl: string): boolean {
+  if (httpBase(serverUrl) !== httpBase(DEFAULT_SERVER_URL)) return name === accountName(userId, serverUrl);
+  const parts = jsonObject(name);
+  return Array.isArray(parts) && parts[0] === userId;
+}
 
 const PRIVATE_HOST = /^(?:10(?:\.\d{1,3}){3}|(?:192\.168|172\.(?:1[6-9]|2\d|3[01]))(?:\.\d{1,3}){2})$/;
 const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '::1', '[::1]'];
