@@ -1,6 +1,6 @@
 // The doors for data stored on the device: another version may have written it, a disk damaged it or somebody changed
 // it.
-import { readPersistedOutbox, serializePersistedOutbox } from '../src/account/outboxFiles';
+import { fittingEntries, readPersistedOutbox } from '../src/account/outboxFiles';
 import { parseStoredPin } from '../src/e2e/roster/pin';
 import { createGatewaySyncs } from '../src/gateway/gatewaySyncs';
 import { createHub } from '../src/gateway/hub';
@@ -31,7 +31,7 @@ const outbox: Door = {
     timed(() => kept.restore(readPersistedOutbox(thing)));
     hub.restoreOutbox(kept.open);
     kept.flush(() => true);
-    serializePersistedOutbox(kept.open);
+    fittingEntries(kept.open);
     hub.dispose();
     return undefined;
   },

@@ -5,9 +5,9 @@ import { createStoreCell } from '../state/storeCell';
 import type { OutboxEntry } from '../vocabulary/chat/outbox';
 import {
   createOutboxFiles,
+  fittingEntries,
   MAX_PERSISTED_JSON_BYTES,
   readPersistedOutbox,
-  serializePersistedOutbox,
 } from './outboxFiles';
 
 const KEY = 'rozerivu.outboxKey';
@@ -132,6 +132,9 @@ test('texts that can’t be saved are reported until they are saved or gone', as
   const request = { msg: { type: 'dm-history-req' }, queuedAt: 1 };
   expect(await after([request], true)).toBeNull();
   expect(await after([request, entry('one')], true)).toBe('no-room');
+  const long = entry('x'.repeat(MAX_PERSISTED_JSON_BYTES / 2));
+  expect(await after([long, long], false)).toBe('unwritable');
+  expect(await after([long], false)).toBeNull();
   expect(await after([entry('one')], false)).toBeNull();
   expect(await after([entry('one')], true)).toBe('no-room');
   expect(await after([], true)).toBeNull();
@@ -166,12 +169,12 @@ test('a damaged key is replaced', async () => {
 
 test('only the newest entries that fit are kept, and only whole ones are read', () => {
   const again = (entries: readonly OutboxEntry[]) =>
-    readPersistedOutbox(JSON.parse(serializePersistedOutbox(entries)));
-  const many = Array.from({ length: 201 }, (_, i) => entry(`${i}`, i));
-  expect(again(many)).toEqual(many.slice(1));
+    readPersistedOutbox(fittingEntries(entries).map((text) => JSON.parse(text)));
+  const many = Array.from({ length: 300 }, (_, i) => entry(`${i}`, i));
+  expect(again(many)).toEqual(many);
   const half = entry('é'.repeat(MAX_PERSISTED_JSON_BYTES / 4));
   expect(again([half, entry('a'), half])).toEqual([entry('a'), half]);
-  expect(serializePersistedOutbox([entry('x'.repeat(MAX_PERSISTED_JSON_BYTES))])).toBe('[]');
+  expect(again([entry('x'.repeat(MAX_PERSISTED_JSON_BYTES))])).toEqual([]);
   const bad = [
     { msg: { type: 1 }, queuedAt: 1 },
     { msg: { type: 'a' } },

@@ -9,7 +9,6 @@ import { type StoreCell, UNREADABLE } from '../state/storeCell';
 import { base64ToBytes, bytesToBase64 } from '../vocabulary/base64';
 import type { OutboxEntry } from '../vocabulary/chat/outbox';
 import { isObject, jsonObject } from '../vocabulary/jsonObject';
-import { capPersistedOutbox } from '../vocabulary/limits';
 import { createOpQueue } from '../vocabulary/opQueue';
 import { accountName, isAccountName } from '../vocabulary/server';
 import { utf8ByteLength } from '../vocabulary/text';
@@ -33,11 +32,11 @@ const isOutboxEntry = (value: unknown): value is OutboxEntry =>
   (value.failed === undefined || typeof value.failed === 'string');
 
 export const readPersistedOutbox = (value: unknown): readonly OutboxEntry[] =>
-  Array.isArray(value) ? capPersistedOutbox(value.filter(isOutboxEntry)) : [];
+  Array.isArray(value) ? value.filter(isOutboxEntry) : [];
 
-/** The newest entries that fit into the file, as JSON. */
-export function serializePersistedOutbox(entries: readonly OutboxEntry[]): string {
-  const texts = capPersistedOutbox(entries).map((entry) => JSON.stringify(entry));
+/** The newest entries that fit into the file, each as JSON. */
+export function fittingEntries(entries: readonly OutboxEntry[]): readonly string[] {
+  const texts = entries.map((entry) => JSON.stringify(entry));
   let room = MAX_PERSISTED_JSON_BYTES - 2;
   let from = texts.length;
   while (from > 0) {
@@ -45,7 +44,7 @@ export function serializePersistedOutbox(entries: readonly OutboxEntry[]): strin
     if (room < 0) break;
     from--;
   }
-  return `[${texts.slice(from).join(',')}]`;
+  return texts.slice(from);
 }
 
 /** Why a file doesn't hold what it should. */
@@ -175,8 +174,13 @@ export function createOutboxFiles(keyCell: StoreCell, documents: () => Folder): 
     throw new Error('There is no key to seal with');
   }
 
-  /** `kept` returns the JSON to save; null deletes the file. */
-  function save(file: SealedFile, kept: (() => string) | null, holdsText = kept !== null): void {
+  /** `kept` returns the JSON to save; null deletes the file. `isCut`: texts are missing there, for lack of room. */
+  function save(
+    file: SealedFile,
+    kept: (() => string) | null,
+    holdsText = kept !== null,
+    isCut = false,
+  ): void {
     if (file.owner === null) return;
     const text = kept && `{"owner":${JSON.stringify(file.owner)},"kept":${kept()}}`;
     const number = ++file.writes;
@@ -190,7 +194,7 @@ export function createOutboxFiles(keyCell: StoreCell, documents: () => Folder): 
       }
       try {
         await write(file, text, isNewest);
-        if (isNewest()) setNotKept(file, null);
+        if (isNewest()) setNotKept(file, isCut ? 'unwritable' : null);
       } catch (error) {
         if (!isNewest()) return;
         const reason = isDiskFull(error) ? 'no-room' : 'unwritable';
@@ -208,7 +212,9 @@ export function createOutboxFiles(keyCell: StoreCell, documents: () => Folder): 
     },
     savePersistedOutbox(entries) {
       const holdsText = entries.some(({ msg }) => typeof msg.body === 'string');
-      save(outbox, entries.length > 0 ? () => serializePersistedOutbox(entries) : null, holdsText);
+      const fitting = fittingEntries(entries);
+      const kept = entries.length > 0 ? () => `[${fitting.join(',')}]` : null;
+      save(outbox, kept, holdsText, holdsText && fitting.length < entries.length);
     },
     saved: ops.idle,
     notKept,

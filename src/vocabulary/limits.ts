@@ -11,7 +11,6 @@ export const MAX_FRAME_BYTES = 524_288;
 export const MAX_MEDIA_ATTACHMENTS_PER_MSG = 10;
 /** Most attachments one message may carry on the wire. */
 export const MAX_MEDIA_ATTACHMENTS_ON_WIRE = 40;
-const MAX_PERSISTED_OUTBOX = 200;
 
 // Search.
 
@@ -194,8 +193,3 @@ export const MAX_WORK_OFFICES_PER_COMMUNITY = 20;
 export const MAX_WORK_PATTERN_ENTRIES = 14;
 /** Highest number of remote days a work-location limit may allow (0 to 6). */
 export const WORK_LIMIT_MAX_REMOTE_DAYS = 6;
-
-/** Keeps the newest entries: the oldest ones are the least likely to matter still. */
-export function capPersistedOutbox<T>(entries: readonly T[]): readonly T[] {
-  return entries.length > MAX_PERSISTED_OUTBOX ? entries.slice(-MAX_PERSISTED_OUTBOX) : entries;
-}

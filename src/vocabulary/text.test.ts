@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
 import { formatBytes } from './bytes';
 import { stripInvisible, stripNameInvisible } from './invisible';
-import { capPersistedOutbox } from './limits';
 import { pruneKeys, pruneWhere, withKey, withoutKey } from './maps';
 import {
   editRejectedNotice,
@@ -31,11 +30,6 @@ test('strips invisible characters, keeping the joiners in names', () => {
   const text = 'a\u200b\u200c\u200d\u200e\u200f\u0000\u009f\u2065\ufeff b';
   expect(stripInvisible(text)).toBe('a\u2065 b');
   expect(stripNameInvisible(text)).toBe('a\u200c\u200d\u2065 b');
-});
-
-test('keeps the newest outbox entries', () => {
-  const entries = Array.from({ length: 250 }, (_, i) => i + 1);
-  expect(capPersistedOutbox(entries)).toEqual(entries.slice(50));
 });
 
 test('measures a draft by its trimmed text and cuts the untrimmed one', () => {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { bent } from '../../e2e/doubles/damage';
 import type { SecretPendingEdit } from './editing';
 import type { SecretPendingSend } from './messageState';
-import { MAX_PERSISTED_SECRET_SENDS, parseSecretOutbox, serializeSecretOutbox } from './outboxRecord';
+import { parseSecretOutbox, serializeSecretOutbox } from './outboxRecord';
 
 const nonce = 'n'.repeat(22);
 const send: SecretPendingSend = {
@@ -59,9 +59,7 @@ test('waiting messages and edits are restored whole, and for their own account a
 });
 
 test('the newest waiting messages stay when there is no room for all', () => {
-  expect(serializeSecretOutbox('ada', numbered(60))!.entries.map(({ at }) => at)).toEqual(
-    Array.from({ length: MAX_PERSISTED_SECRET_SENDS }, (_, at) => at + 10),
-  );
+  expect(parseSecretOutbox(serializeSecretOutbox('ada', numbered(300)), 'ada').sends).toHaveLength(300);
   const long = serializeSecretOutbox('ada', numbered(40, '水'.repeat(50_000)))!;
   expect(long.entries.length).toBeGreaterThan(20);
   expect(Buffer.byteLength(JSON.stringify(long))).toBeLessThan(4_194_304);

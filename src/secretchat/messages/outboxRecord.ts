@@ -19,7 +19,6 @@ import { utf8ByteLength } from '../../vocabulary/text';
 import type { SecretPendingEdit } from './editing';
 import type { SecretPendingSend, SecretSendFrame, SendExtra } from './messageState';
 
-export const MAX_PERSISTED_SECRET_SENDS = 50;
 /** Just below the most that the file for this record may hold. */
 const MAX_RECORD_BYTES = 4_000_000;
 const NONCE_MAX = 64;
@@ -42,7 +41,6 @@ export function serializeSecretOutbox(
 ): SecretOutboxRecord | null {
   const all = pending
     .filter(({ text, allow }) => text !== '' || allow !== undefined)
-    .slice(-MAX_PERSISTED_SECRET_SENDS)
     .map(({ outdated: _outdated, ...entry }) => entry);
   // The oldest messages are left out when there is no room, so that not all are lost.
   let room = MAX_RECORD_BYTES - utf8ByteLength(JSON.stringify(edits));
@@ -174,9 +172,7 @@ export interface RestoredOutbox {
 export function parseSecretOutbox(stored: unknown, userId: string): RestoredOutbox {
   if (!isObject(stored) || stored.v !== 1 || stored.userId !== userId) return { sends: [], edits: [] };
   const { entries, edits } = stored;
-  const all = Array.isArray(entries)
-    ? present(entries.slice(-MAX_PERSISTED_SECRET_SENDS).map(readEntry))
-    : [];
+  const all = Array.isArray(entries) ? present(entries.map(readEntry)) : [];
   const first = (send: SecretPendingSend, at: number) =>
     all.findIndex(({ clientNonce }) => clientNonce === send.clientNonce) === at;
   return { sends: all.filter(first), edits: Array.isArray(edits) ? present(edits.map(readEdit)) : [] };
