@@ -59,11 +59,12 @@ export async function fingerOn(page: Page) {
       }
       await up();
     },
+    /** The second tap follows soon, but lasts longer. */
     async tapTwice(what: Locator) {
       const place = await placeOf(what);
       // Sent together and with times of their own, so that a busy machine makes no pause between the taps.
       const at = Date.now() / 1000;
-      await Promise.all([down(place, at), up(at + 0.05), down(place, at + 0.15), up(at + 0.2)]);
+      await Promise.all([down(place, at), up(at + 0.05), down(place, at + 0.15), up(at + 0.5)]);
     },
   };
 }
