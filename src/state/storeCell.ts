@@ -1,4 +1,3 @@
-import { nextTask } from '../platform/nextTask';
 import type { SecureStore } from '../platform/secureStore';
 
 /** The secure store could not be read; the value may still be there. */
@@ -27,14 +26,8 @@ const succeeds = (work: Promise<void>): Promise<boolean> =>
   );
 
 export function createStoreCell(store: SecureStore, key: string): StoreCell {
-  // The browser may just have closed the database, which the next attempt opens again.
-  const readAgain = () => nextTask().then(() => store.get(key));
   const steps: CellSteps = {
-    read: () =>
-      store
-        .get(key)
-        .catch(readAgain)
-        .catch(() => UNREADABLE),
+    read: () => store.get(key).catch(() => UNREADABLE),
     write: (text) => succeeds(store.set(key, text)),
     delete: () => succeeds(store.delete(key)),
   };
