@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import { runSecretChats } from './secretRuns';
 
-test.each([1, 2, 3, 4, 5])(
+// In these runs much happens: stolen phones, fresh starts, other ways in, and a chat that stays closed for long.
+test.each([8, 10, 26, 30, 119])(
   'each secret message shows exactly once, on the phones that may read it and on no others, seed %i',
   async (seed) => {
     const { complaints, diary } = await runSecretChats(seed);

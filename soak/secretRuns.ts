@@ -1,18 +1,35 @@
-// Two people use their secret chats on up to two phones each, while connections break, apps restart, and phones are
-// added and removed. In the end every phone that may read a message shows it exactly once, and no other phone does.
-import { pick, type Roll, seededDice } from '../src/platform/doubles/dice';
-import { createPeople, type People, type Phone } from '../src/secretchat/doubles/people';
-import { certifiedView } from '../src/secretchat/sync/syncState';
+// Two people use their secret chats for months, on up to three phones each, while connections break, apps restart, and
+// phones come and go. In the end every phone that may read a message shows it exactly once, and no other phone does.
+import { pageSizesIn } from '../practice-server/secret/secretRecords';
+import { pick, seededDice } from '../src/platform/doubles/dice';
+import { createPeople, type Phone } from '../src/secretchat/doubles/people';
+import { MAX_RESYNC_CUTS } from '../src/vocabulary/chat/history';
+import { DAY_MS } from '../src/vocabulary/dates/calendar';
+import {
+  type Life,
+  lookAt,
+  lookInto,
+  nameOf,
+  pass,
+  peerOf,
+  phoneSteps,
+  reconnect,
+  type Side,
+} from './secretPhones';
 
-const STEPS = 25;
+const STEPS = 18;
 const PATIENCE_STEPS = 400;
-const PAUSES_MS = [0, 20, 200, 3000, 70_000, 700_000];
+const PAUSES_MS = [0, 20, 200, 3000, 70_000, 700_000, DAY_MS, 20 * DAY_MS];
+/** Longer than any chat: what is corrected while a phone is away shows there later only if the newest page holds it. */
+const CORRECTED_PAGE = 50;
+/** Longer than the app’s list of possible gaps, so that a page can reach back beyond all of them. */
+const COMMUTED_PAGE = MAX_RESYNC_CUTS + 4;
 
-interface Side {
-  /** The phones that may read the chat. */
-  phones: Phone[];
-  readonly removed: { readonly phone: Phone; readonly before: readonly string[] }[];
-}
+/** What a phone may show in place of a message from before a fresh start that it missed. */
+const SHUT: readonly string[] = ['[earlier]', '[not-for-device]', '[no-key]'];
+
+/** Alerts and warnings that say what people did themselves, or that a message was long on its way. */
+const HONEST: readonly string[] = ['keys-changed', 'recovery-dropped', 'removed-device', 'skew'];
 
 export interface SecretRunReport {
   readonly complaints: readonly string[];
@@ -20,109 +37,136 @@ export interface SecretRunReport {
 }
 
 export async function runSecretChats(seed: number): Promise<SecretRunReport> {
+  const diary: string[] = [];
+  try {
+    return { complaints: await live(seed, diary), diary };
+  } catch (error) {
+    return { complaints: [String((error as Error).stack)], diary };
+  }
+}
+
+async function live(seed: number, diary: string[]): Promise<readonly string[]> {
   const roll = seededDice(seed);
   const people = createPeople();
-  const diary: string[] = [];
-  const written: string[] = [];
-  const sides: Side[] = [
-    { phones: [await people.settled('Ada')], removed: [] },
-    { phones: [await people.settled('Ben')], removed: [] },
-  ];
-  const peerOf = (phone: Phone): string =>
-    sides.find(({ phones }) => !phones.some(({ id }) => id === phone.id))!.phones[0]!.id;
+  // Short pages, where nothing speaks against them, so that much comes in several.
+  const messages = pick(roll, [2, 2, 2, CORRECTED_PAGE, CORRECTED_PAGE, CORRECTED_PAGE, COMMUTED_PAGE]);
+  Object.assign(pageSizesIn(people.world), { rosters: 2, messages });
+  const phones = [await people.settled('Ada'), await people.settled('Ben')];
+  const sides: readonly Side[] = phones.map((phone) => ({ phones: [phone], out: [] }));
+  const life: Life = { people, roll, sides, written: [], freshAt: 0, missed: new WeakMap() };
+  for (const phone of phones) await lookInto(life, phone);
 
   const steps: readonly (() => string | Promise<string>)[] = [
-    ...[1, 2, 3, 4].map(() => () => write(roll, sides, written, peerOf)),
-    () => correct(roll, sides, written, peerOf),
     () => {
-      const phone = anyPhone(roll, sides);
+      const phone = anyPhone(life);
       phone.cut();
       return `${nameOf(phone)} loses its line`;
     },
     () => {
-      const phone = anyPhone(roll, sides);
+      const phone = anyPhone(life);
       phone.cut();
       phone.connect();
       return `${nameOf(phone)} has a new line`;
     },
-    () => {
-      const side = pick(roll, sides);
-      const phone = pick(roll, side.phones);
-      phone.end();
-      const again = people.phone(phone.account, phone.kept);
-      side.phones = side.phones.map((one) => (one === phone ? again : one));
-      return `${nameOf(phone)} starts anew`;
-    },
-    () => addPhone(people, pick(roll, sides)),
-    () => removePhone(people, pick(roll, sides), written),
+    // Mostly those of one person, so that much happens to them.
+    ...phoneSteps.map((step) => () => step(life, sides[roll(4) === 0 ? 1 : 0]!)),
   ];
+  // Only a few kinds in each run, so that each happens again and again.
+  const habits = [() => restart(life), ...Array.from({ length: 3 }, () => pick(roll, steps))];
+  if (messages === CORRECTED_PAGE) habits.push(() => correct(life));
+  if (messages === COMMUTED_PAGE) habits.push(() => commute(life));
   for (let step = 0; step < STEPS; step++) {
-    diary.push(await pick(roll, steps)());
-    await people.clock.advance(pick(roll, PAUSES_MS));
+    diary.push(await (roll(3) === 0 ? write(life, anyPhone(life)) : pick(roll, habits)()));
+    await pass(people, pick(roll, PAUSES_MS));
   }
 
+  return complaintsAtLast(life);
+}
+
+/** Everybody comes back and says a last word; then all of them have time to read. */
+async function complaintsAtLast(life: Life): Promise<readonly string[]> {
+  const { people, sides } = life;
   const all = sides.flatMap(({ phones }) => phones);
-  for (const phone of all) {
+  const everybody = [...all, ...sides.flatMap(({ out }) => out.map(({ phone }) => phone))];
+  for (const phone of everybody) {
     phone.cut();
     phone.connect();
   }
   await people.clock.advance(1000);
-  for (const phone of all) phone.chats.threads.open(peerOf(phone));
+  for (const phone of everybody) phone.chats.threads.open(peerOf(life, phone));
+  let silent: readonly Phone[] = all;
   const complaints = () => [
-    ...all.flatMap((phone) => complaintsOf(phone, peerOf(phone), written)),
-    ...leaks(sides, peerOf, written),
+    ...silent.map((phone) => `${nameOf(phone)} can’t write: ${phone.chats.sendBlock(peerOf(life, phone))}`),
+    ...all.flatMap((phone) => complaintsOf(life, phone)),
+    ...leaks(life),
   ];
   for (let step = 0; step < PATIENCE_STEPS && complaints().length > 0; step++) {
+    const refusals = await Promise.all(silent.map((phone) => say(life, phone)));
+    silent = silent.filter((_, at) => refusals[at]);
     await people.clock.advance(1000);
-    for (const { chats } of all) {
-      for (const { state, clientNonce } of chats.state.pending)
-        if (state === 'failed') chats.sending.retry(clientNonce);
+    for (const phone of all) {
+      lookAt(life, phone);
+      phone.chats.threads.loadOlder(peerOf(life, phone));
     }
   }
-  return { complaints: complaints(), diary };
+  return complaints();
 }
 
-/** Replaces the phone's connection and waits until it can send again. */
-async function reconnect(people: People, phone: Phone): Promise<void> {
-  phone.cut();
-  phone.connect();
-  await people.clock.advance(100);
-  await people.until('it is back', () => people.isReady(phone));
+const anyPhone = ({ roll, sides }: Life): Phone => pick(roll, pick(roll, sides).phones);
+
+function restart({ people, roll, sides }: Life): string {
+  const side = pick(roll, sides);
+  const phone = pick(roll, side.phones);
+  phone.end();
+  const again = people.phone(phone.account, phone.kept);
+  side.phones = side.phones.map((one) => (one === phone ? again : one));
+  return `${nameOf(phone)} starts anew`;
 }
 
-const nameOf = ({ account, kept }: Phone): string =>
-  `${account.displayName}’s ${kept.session.id.slice(0, 4)}`;
-const anyPhone = (roll: Roll, sides: readonly Side[]): Phone => pick(roll, pick(roll, sides).phones);
-
-async function write(
-  roll: Roll,
-  sides: readonly Side[],
-  written: string[],
-  peerOf: (phone: Phone) => string,
-): Promise<string> {
-  const phone = anyPhone(roll, sides);
+/** Returns why the phone can’t write, or null. */
+async function say(life: Life, phone: Phone): Promise<string | null> {
+  const { written } = life;
   const text = `${written.length + 1} by ${nameOf(phone)}`;
-  const sent = phone.chats.sending.send(peerOf(phone), text);
-  // `send` resolves at once, with the reason, only if the phone can’t write now.
-  const refusal = await atOnce(sent);
-  if (refusal) return `${nameOf(phone)} can’t write: ${refusal}`;
   written.push(text);
-  return `writes ${text}`;
+  // `send` resolves at once, with the reason, only if the phone can’t write now.
+  const refusal = await atOnce(phone.chats.sending.send(peerOf(life, phone), text));
+  if (refusal) written.splice(written.indexOf(text), 1);
+  return refusal;
+}
+
+async function write(life: Life, phone: Phone): Promise<string> {
+  const refusal = await say(life, phone);
+  return refusal ? `${nameOf(phone)} can’t write: ${refusal}` : `writes ${life.written.at(-1)}`;
+}
+
+/** A phone is connected only for a moment each day, and its chat stays closed. On the first day it misses a message. */
+async function commute(life: Life): Promise<string> {
+  const { people, roll, sides, written } = life;
+  if (written.length > COMMUTED_PAGE) return 'nothing';
+  const [phone, friend] = sides.map(({ phones }) => pick(roll, phones)) as [Phone, Phone];
+  if (!(await reconnect(life, [phone, friend]))) return 'nothing';
+  for (let day = 0; day < COMMUTED_PAGE + 2; day++) {
+    await write(life, friend);
+    await people.clock.advance(500);
+    phone.cut();
+    if (day === 0) await write(life, friend);
+    await people.clock.advance(500);
+    phone.connect();
+    await people.clock.advance(500);
+  }
+  return `${nameOf(phone)} is rarely connected`;
 }
 
 /** Only on the phone that wrote the message: of two corrections made at the same time, either may win. */
-async function correct(
-  roll: Roll,
-  sides: readonly Side[],
-  written: string[],
-  peerOf: (phone: Phone) => string,
-): Promise<string> {
-  const phone = anyPhone(roll, sides);
-  const rows = phone.chats.state.byPeer.get(peerOf(phone))?.messages ?? [];
+async function correct(life: Life): Promise<string> {
+  const { written } = life;
+  const phone = anyPhone(life);
+  const peerId = peerOf(life, phone);
+  const rows = phone.chats.state.byPeer.get(peerId)?.messages ?? [];
   const row = rows.find(({ body }) => body.endsWith(`by ${nameOf(phone)}`) && written.includes(body));
   if (!row) return 'nothing';
   const text = `${row.body.split(' ')[0]}. corrected by ${nameOf(phone)}`;
-  const edited = phone.chats.editing.edit(peerOf(phone), row.id, text);
+  const edited = phone.chats.editing.edit(peerId, row.id, text);
   if (await atOnce(edited)) return 'nothing';
   written[written.indexOf(row.body)] = text;
   return `corrects ${text}`;
@@ -132,53 +176,47 @@ async function correct(
 const atOnce = <T>(done: Promise<T>): Promise<T | null> =>
   Promise.race([done, Promise.resolve().then(() => Promise.resolve(null))]);
 
-async function addPhone(people: People, side: Side): Promise<string> {
-  const [first] = side.phones;
-  if (side.phones.length > 1) return 'nothing';
-  await reconnect(people, first!);
-  const phone = await people.letIn(first!);
-  side.phones.push(phone);
-  return `${nameOf(phone)} is let in`;
-}
-
-async function removePhone(people: People, side: Side, written: readonly string[]): Promise<string> {
-  const [stays, goes] = side.phones;
-  if (!stays || !goes) return 'nothing';
-  await reconnect(people, stays);
-  // The phone has to deliver its messages before it is removed.
-  await reconnect(people, goes);
-  await people.clock.advance(40_000);
-  const sdId = certifiedView(goes.identity.state.vault)?.sdId;
-  if (!sdId || goes.chats.state.pending.length > 0) return 'nothing';
-  const outcome = await people.outcome(stays.identity.ownDevices.remove(sdId));
-  if (outcome !== 'ok') return `${nameOf(goes)} stays: ${outcome}`;
-  side.phones = [stays];
-  side.removed.push({ phone: goes, before: [...written] });
-  return `${nameOf(goes)} is taken out`;
-}
-
-function complaintsOf(phone: Phone, peerId: string, written: readonly string[]): string[] {
-  const reads = phone.reads(peerId);
-  const name = nameOf(phone);
+function complaintsOf(life: Life, phone: Phone): string[] {
+  const { written } = life;
+  const peerId = peerOf(life, phone);
+  const missed = life.missed.get(phone.kept) ?? 0;
+  const all = phone.reads(peerId);
+  const reads = missed > 0 ? all.filter((text) => !SHUT.includes(text)) : all;
   return [
-    ...written.filter((text) => !reads.includes(text)).map((text) => `${name} doesn’t show "${text}"`),
-    ...reads.filter((text, at) => reads.indexOf(text) !== at).map((text) => `${name} shows "${text}" twice`),
-    ...reads.filter((text) => !written.includes(text)).map((text) => `${name} shows ${text}`),
+    ...(all.length < written.length ? [`shows ${all.length} of ${written.length} messages`] : []),
+    ...written
+      .filter((text, at) => at >= missed && !reads.includes(text))
+      .map((text) => `doesn’t show "${text}"`),
+    ...reads.filter((text, at) => reads.indexOf(text) !== at).map((text) => `shows "${text}" twice`),
+    ...reads.filter((text) => !written.includes(text)).map((text) => `shows ${text}`),
     ...phone.chats.state.pending.map(
-      ({ text, state, reason }) => `${name} still has "${text}": ${state} ${reason ?? ''}`,
+      ({ text, state, reason }) => `still has "${text}": ${state} ${reason ?? ''}`,
     ),
+    ...accusations(phone, peerId).map((what) => `accuses the server: ${what}`),
+  ].map((complaint) => `${nameOf(phone)} ${complaint}`);
+}
+
+/** What the phone holds against the server, which is honest. */
+function accusations({ identity, chats }: Phone, peerId: string): string[] {
+  const { vault, contacts, notices, alerts } = identity.state;
+  const rows = chats.state.byPeer.get(peerId)?.messages ?? [];
+  return [
+    ...(vault?.kind === 'device' && vault.red ? ['own devices'] : []),
+    ...(contacts.get(peerId)?.state === 'tampered' ? ['the friend’s devices'] : []),
+    ...notices.flatMap(({ notice }) =>
+      'event' in notice && notice.event.kind === 'tampered' ? [notice.event.reason] : [],
+    ),
+    ...alerts.map(({ kind }) => kind).filter((kind) => !HONEST.includes(kind)),
+    ...rows.flatMap(({ secretRow }) => secretRow.warnings).filter((warning) => !HONEST.includes(warning)),
   ];
 }
 
-function leaks(
-  sides: readonly Side[],
-  peerOf: (phone: Phone) => string,
-  written: readonly string[],
-): string[] {
-  return sides.flatMap(({ removed }) =>
-    removed.flatMap(({ phone, before }) =>
+function leaks(life: Life): string[] {
+  const { sides, written } = life;
+  return sides.flatMap(({ out }) =>
+    out.flatMap(({ phone, before }) =>
       phone
-        .reads(peerOf(phone))
+        .reads(peerOf(life, phone))
         .filter((text) => written.includes(text) && !before.includes(text))
         .map((text) => `${nameOf(phone)} reads "${text}", though it was taken out before`),
     ),

@@ -1,0 +1,230 @@
+// How the phones of one person come and go in a secret chat: they are let in, removed, stolen and found again, and the
+// secret chats are brought back with the recovery key or started fresh.
+import { openSession } from '../practice-server/people/sessions';
+import { landDueResets } from '../practice-server/secret/resets';
+import { pick, type Roll } from '../src/platform/doubles/dice';
+import type { KeptByPhone, People, Phone } from '../src/secretchat/doubles/people';
+import { certifiedView, keysInQuestion } from '../src/secretchat/sync/syncState';
+import { DAY_MS } from '../src/vocabulary/dates/calendar';
+
+const PHONES_MAX = 3;
+const PATIENCE_S = 60;
+
+export interface Side {
+  /** The phones that may read the chat. */
+  phones: Phone[];
+  /** Those that were put out, each with what had been written by then. */
+  out: { readonly phone: Phone; readonly before: readonly string[] }[];
+  /** The recovery key that the person has written down. */
+  code?: string;
+}
+
+export interface Life {
+  readonly people: People;
+  readonly roll: Roll;
+  readonly sides: readonly Side[];
+  readonly written: string[];
+  /** How much had been written at the last fresh start. */
+  freshAt: number;
+  /** How much had been written at the last fresh start before a phone came: it may be unable to read that. */
+  readonly missed: WeakMap<KeptByPhone, number>;
+}
+
+export const nameOf = ({ account, kept }: Phone): string =>
+  `${account.displayName}’s ${kept.session.id.slice(0, 4)}`;
+
+export const peerOf = ({ sides }: Life, phone: Phone): string =>
+  sides.map(({ phones }) => phones[0]!.id).find((id) => id !== phone.id)!;
+
+/** Over days all phones sleep, so that no timer runs. */
+export async function pass({ clock, hub }: People, ms: number): Promise<void> {
+  if (ms < DAY_MS) await clock.advance(ms);
+  else clock.setNow(clock.now() + ms);
+  landDueResets(hub, clock.now());
+}
+
+/** The person looks at the phone: answers its questions, and tries again what has failed. */
+export function lookAt(life: Life, phone: Phone): void {
+  const { identity, chats } = phone;
+  const peerId = peerOf(life, phone);
+  if (keysInQuestion(identity.state.vault)) void identity.alerts.answerKeysChanged(true);
+  if (chats.sendBlock(peerId) === 'peer-changed') void identity.contacts.acceptChange(peerId);
+  for (const { state, clientNonce } of chats.state.pending)
+    if (state === 'failed') chats.sending.retry(clientNonce);
+}
+
+/** Replaces the phones' connections; true when they soon can send, and have nothing left to send. */
+export async function reconnect(life: Life, phones: readonly Phone[]): Promise<boolean> {
+  for (const phone of phones) {
+    phone.cut();
+    phone.connect();
+  }
+  const isDone = ({ identity, chats }: Phone) =>
+    life.people.isReady({ identity }) && chats.state.pending.length + chats.editing.edits.length === 0;
+  for (let seconds = 0; seconds < PATIENCE_S; seconds++) {
+    await life.people.clock.advance(1000);
+    if (phones.every(isDone)) return true;
+    for (const phone of phones) lookAt(life, phone);
+  }
+  return false;
+}
+
+/** The person opens the chat for a moment, so that the phone knows the friend. */
+export async function lookInto(life: Life, phone: Phone): Promise<void> {
+  const { threads } = phone.chats;
+  threads.open(peerOf(life, phone));
+  await life.people.clock.advance(1000);
+  threads.close(peerOf(life, phone));
+}
+
+function putOut({ written }: Life, side: Side, gone: readonly Phone[]): void {
+  side.phones = side.phones.filter((phone) => !gone.includes(phone));
+  side.out.push(...gone.map((phone) => ({ phone, before: [...written] })));
+}
+
+async function signIn({ people, freshAt, missed }: Life, account: Phone['account'], kept?: KeptByPhone) {
+  const phone = people.phone(account, kept);
+  missed.set(phone.kept, freshAt);
+  await people.until('it is signed in', () => phone.identity.state.ownSettled);
+  return phone;
+}
+
+/** A phone that is not in the secret chats: a new one, or one that was put out before. */
+async function newcomer(life: Life, { phones, out }: Side): Promise<Phone> {
+  const { account } = phones[0]!;
+  const [found] = life.roll(2) ? out.splice(0, 1) : [];
+  if (!found) return signIn(life, account);
+  found.phone.end();
+  return signIn(life, account, {
+    ...found.phone.kept,
+    session: openSession(life.people.world, account.id),
+  });
+}
+
+async function letIn(life: Life, side: Side): Promise<string> {
+  const host = pick(life.roll, side.phones);
+  if (side.phones.length === PHONES_MAX || !(await reconnect(life, [host]))) return 'nothing';
+  const phone = await newcomer(life, side);
+  await life.people.letIn(host, phone);
+  side.phones.push(phone);
+  await lookInto(life, phone);
+  return `${nameOf(host)} lets ${nameOf(phone)} in`;
+}
+
+const putOutBy =
+  (way: 'remove' | 'lostOrStolen') =>
+  async (life: Life, side: Side): Promise<string> => {
+    if (side.phones.length === 1) await letIn(life, side);
+    const goes = pick(life.roll, side.phones);
+    const stays = side.phones.find((phone) => phone !== goes);
+    // A phone has to deliver its messages before it goes.
+    if (!stays || !(await reconnect(life, [stays, goes]))) return 'nothing';
+    const { sdId } = certifiedView(goes.identity.state.vault)!;
+    const { ownDevices } = stays.identity;
+    const outcome = await life.people.outcome(
+      way === 'remove' ? ownDevices.remove(sdId) : ownDevices.lostOrStolen([sdId]),
+    );
+    if (outcome !== 'ok') return `${nameOf(goes)} stays: ${outcome}`;
+    putOut(life, side, [goes]);
+    if (way === 'lostOrStolen') delete side.code;
+    return `${nameOf(stays)} puts ${nameOf(goes)} out: ${way}`;
+  };
+
+async function saveKey(life: Life, side: Side): Promise<string> {
+  const phone = pick(life.roll, side.phones);
+  if (!(await reconnect(life, [phone]))) return 'nothing';
+  const { recovery } = phone.identity;
+  const shown = await life.people.outcome(recovery.show());
+  const saved = await life.people.outcome(recovery.save());
+  if (shown && saved === 'saved') side.code = shown.code;
+  return `${nameOf(phone)} saves a recovery key: ${saved}`;
+}
+
+async function restoreWithKey({ people, roll }: Life, side: Side, phone: Phone): Promise<boolean> {
+  const removeOthers = side.phones.length === PHONES_MAX || roll(2) === 0;
+  phone.person.answer = async ({ kind }) => (kind === 'restore' ? { removeOthers } : true);
+  const restored = await people.outcome(phone.identity.restore({ code: side.code! }));
+  if (restored.kind !== 'ok') throw new Error(`${nameOf(phone)} isn’t restored: ${JSON.stringify(restored)}`);
+  return removeOthers;
+}
+
+async function restore(life: Life, side: Side): Promise<string> {
+  if (!side.code || !(await reconnect(life, side.phones))) return 'nothing';
+  const phone = await newcomer(life, side);
+  if (await restoreWithKey(life, side, phone)) putOut(life, side, side.phones);
+  side.phones.push(phone);
+  await lookInto(life, phone);
+  return `${nameOf(phone)} is restored beside ${side.phones.length - 1}`;
+}
+
+/**
+ * The friend’s phones learn about the person’s keys, and the friend accepts them. A phone that sees neither the keys
+ * before a fresh start nor any that they vouched for can’t read what was written under them.
+ */
+async function tellFriend(life: Life, side: Side): Promise<void> {
+  const { phones } = life.sides.find((other) => other !== side)!;
+  await reconnect(life, phones);
+  for (const phone of phones) {
+    await life.people.outcome(phone.identity.contacts.fetch(side.phones[0]!.id, { anew: true }));
+    lookAt(life, phone);
+  }
+}
+
+/** A fresh start has taken effect, which leaves only this phone. */
+async function hasStartedFresh(life: Life, side: Side, phone: Phone): Promise<void> {
+  life.freshAt = life.written.length;
+  delete side.code;
+  putOut(
+    life,
+    side,
+    side.phones.filter((other) => other !== phone),
+  );
+  side.phones = [phone];
+  await tellFriend(life, side);
+}
+
+async function startFresh(life: Life, side: Side): Promise<string> {
+  const phone = pick(life.roll, side.phones);
+  if (!(await reconnect(life, side.phones))) return 'nothing';
+  await tellFriend(life, side);
+  const started = await life.people.outcome(phone.identity.ownDevices.startFresh());
+  if (!started.ok) return `${nameOf(phone)} doesn’t start fresh: ${started.refused}`;
+  await hasStartedFresh(life, side, phone);
+  return `${nameOf(phone)} starts fresh`;
+}
+
+/** Starts fresh on a new phone, which takes days, in which the person may find another way in. */
+async function startFreshSlowly(life: Life, side: Side): Promise<string> {
+  const { people, roll } = life;
+  if (side.phones.length === PHONES_MAX || !(await reconnect(life, side.phones))) return 'nothing';
+  const [host] = side.phones as [Phone];
+  const phone = await signIn(life, host.account);
+  await people.outcome(phone.identity.ownDevices.startFresh());
+  await pass(people, roll(3) * DAY_MS);
+  const way = pick(roll, ['is let in', side.code ? 'uses the key' : 'is let in', 'waits']);
+  if (way === 'waits') await tellFriend(life, side);
+  else {
+    if (way === 'is let in') await people.letIn(host, phone);
+    else if (await restoreWithKey(life, side, phone)) putOut(life, side, side.phones);
+    side.phones.push(phone);
+    await lookInto(life, phone);
+  }
+  await pass(people, 4 * DAY_MS);
+  if (way === 'waits') {
+    await hasStartedFresh(life, side, phone);
+    life.missed.set(phone.kept, life.freshAt);
+  }
+  return `${nameOf(phone)} asks for a fresh start and ${way}`;
+}
+
+export const phoneSteps: readonly ((life: Life, side: Side) => Promise<string>)[] = [
+  letIn,
+  putOutBy('remove'),
+  putOutBy('lostOrStolen'),
+  // Twice as likely, as some faults show only after several.
+  putOutBy('lostOrStolen'),
+  saveKey,
+  restore,
+  startFresh,
+  startFreshSlowly,
+];
