@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { createFakeClock, type FakeClock } from '../../platform/doubles/clock';
 import type { Frame } from '../../vocabulary/chat/outbox';
+import { createUnheard, type Unheard } from '../unheard';
 import { EMPTY_LONG_TEXT, failed, requested, seeded } from './longTextCache';
 import { createLongTextSync, type LongTextSync } from './longTextSync';
 
@@ -11,12 +12,19 @@ let clock: FakeClock;
 let sent: Frame[];
 let live: boolean | Promise<boolean>;
 let sync: LongTextSync;
+let unheard: Unheard;
 
 beforeEach(() => {
   clock = createFakeClock();
   sent = [];
   live = true;
-  sync = createLongTextSync({ clock, awaitLive: async () => live, send: (frame) => sent.push(frame) > 0 });
+  unheard = createUnheard();
+  sync = createLongTextSync({
+    clock,
+    awaitLive: async () => live,
+    send: (frame) => sent.push(frame) > 0,
+    unheard,
+  });
 });
 
 const answer = (editedAt: number, body: string) =>
@@ -102,6 +110,14 @@ test('an edit drops the bodies it replaces, and what was asked for before it cou
   answer(6, 'six');
   expect(await text).toBe('six');
   expect([sync.api.status('m', 6), sync.api.status('m', 7)]).toEqual(['ready', 'idle']);
+});
+
+test('an edit is awaited until the server has heard of it', () => {
+  const isAwaited = () => ['m', 'other'].map(sync.api.awaitsEdit);
+  unheard.set([{ type: 'group-edit', groupId: 'g', messageId: 'm', newBody: 'new', mentions: [] }]);
+  expect(isAwaited()).toEqual([true, false]);
+  unheard.set([]);
+  expect(isAwaited()).toEqual([false, false]);
 });
 
 test('a refused edit keeps its reason until it is cleared or the message goes', () => {

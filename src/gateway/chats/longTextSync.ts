@@ -5,6 +5,7 @@ import { withKey, withoutKey } from '../../vocabulary/maps';
 import { KeyedTimers } from '../line/keyedTimers';
 import type { Send } from '../line/sentFrames';
 import { createSynchroniser, type Handlers } from '../synchroniser';
+import type { Unheard } from '../unheard';
 import { messageFrames } from './frames';
 import {
   cachedVersionOf,
@@ -34,6 +35,7 @@ export type MessageFullUnavailableReason = (typeof MESSAGE_FULL_UNAVAILABLE_REAS
 interface LongTextSyncOptions {
   readonly send: Send<typeof longTextSends>;
   readonly awaitLive: (ms: number) => Promise<boolean>;
+  readonly unheard: Pick<Unheard, 'of'>;
   readonly clock?: Clock;
 }
 
@@ -46,7 +48,7 @@ interface Fetch {
 
 /** Fetches the full text of long messages when somebody wants to read or edit them. */
 export function createLongTextSync(options: LongTextSyncOptions) {
-  const { send, awaitLive, clock = systemClock } = options;
+  const { send, awaitLive, unheard, clock = systemClock } = options;
   const store = createStore({
     cache: EMPTY_LONG_TEXT,
     /** Why the last edit of a message was refused, by message id. */
@@ -105,6 +107,11 @@ export function createLongTextSync(options: LongTextSyncOptions) {
     fullText: (messageId: string, editedAt?: EditedAt) => fullTextOf(store.get().cache, messageId, editedAt),
     status: (messageId: string, editedAt?: EditedAt) => statusOf(store.get().cache, messageId, editedAt),
     cachedVersion: (messageId: string) => cachedVersionOf(store.get().cache, messageId),
+    /** Whether the server may still store or reject an edit of the message. */
+    awaitsEdit: (messageId: string) =>
+      (['dm-edit', 'group-edit', 'channel-edit'] as const).some((type) =>
+        unheard.of(type).some((edit) => edit.messageId === messageId),
+      ),
     clearEditRejection: (messageId: string) =>
       patch(store, { editRejections: withoutKey(store.get().editRejections, messageId) }),
   };

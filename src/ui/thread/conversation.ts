@@ -76,7 +76,7 @@ export interface Conversation {
 /** Long texts, of which only the beginning is loaded at first, and rejected edits. */
 type LongTexts = Pick<
   LongTextApi,
-  'editRejections' | 'clearEditRejection' | 'fullText' | 'fetchFull' | 'cachedVersion'
+  'editRejections' | 'clearEditRejection' | 'awaitsEdit' | 'fullText' | 'fetchFull' | 'cachedVersion'
 >;
 
 /** The loaded messages, and the way to load others. */

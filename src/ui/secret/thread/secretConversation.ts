@@ -235,6 +235,8 @@ export function secretConversation(given: Readable<SecretSurroundings>): Convers
         refused.set({ ...refused.get(), edits: withoutKey(refused.get().edits, messageId) });
         overtaken.set(withoutKey(overtaken.get(), messageId));
       },
+      // Its drafts are never stored, so no edit in them outlives its answer.
+      awaitsEdit: () => true,
       fullText: () => null,
       fetchFull: async () => null,
       cachedVersion: () => null,

@@ -276,6 +276,7 @@ test('a long message is loaded completely to be edited, and its rejected edit re
     editRejections: new Map<string, string>(),
     clearEditRejection: vi.fn(),
     fullText: () => null,
+    awaitsEdit: () => true,
     cachedVersion: () => 7,
     fetchFull: () => new Promise<string | null>((done) => (answer = done)),
   } as unknown as LongTextApi;
@@ -306,6 +307,7 @@ test('an edit that is rejected after its thread was closed is reported, and retu
     ({
       editRejections,
       clearEditRejection: () => conversation.set({ longText: longTextWith(new Map()) }),
+      awaitsEdit: () => true,
       cachedVersion: () => null,
       fullText: () => whole,
     }) as unknown as LongTextApi;

@@ -23,7 +23,7 @@ import type { ComposerPort, Thread } from '../threadContext';
 import { ComposerCamera } from './composerCamera';
 import { ComposerEdits } from './composerEdits';
 import { at, ComposerField } from './composerField';
-import { keepOrphan, leaveEdit, takeBack, unsavedEdits } from './editRules';
+import { keepOrphan, leaveEdit, storedEdits, takeBack, unsavedEdits } from './editRules';
 import { emojiDrawerBack } from './emojiDrawer';
 import { insertAtCaret } from './fieldText';
 import { applyMentionPick, detectMentionQuery, mentionKey } from './mentionPicks';
@@ -215,7 +215,9 @@ export class ComposerModel implements ComposerPort {
 
   /** Takes a stored draft, or what could not be sent. */
   receive = (draft: MediaDraft): HandedBack => {
-    this.field.compose((now) => takeBack(now, draft));
+    const { longText } = this.thread.conversation;
+    const edits = storedEdits(draft.edits ?? [], (id) => longText?.awaitsEdit(id) ?? true);
+    this.field.compose((now) => takeBack(now, { ...draft, edits }));
     if (draft.aside) this.receiveAside(draft.aside);
     this.attachments.receive(draft);
     const { replyTarget } = draft;

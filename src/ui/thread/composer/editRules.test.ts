@@ -9,6 +9,7 @@ import {
   overtakingEdit,
   reviewEdits,
   saveEdit,
+  storedEdits,
   takeBack,
   takeFullText,
   unsavedEdits,
@@ -128,6 +129,21 @@ test('an edit whose message is deleted can’t be saved, says so once, and leave
   expect([now.edit?.gone, now.text, says.length]).toEqual([true, 'mine', 1]);
   expect(reviewEdits(now, around(null))).toMatchObject({ now, says: [] });
   expect(reviewEdits(now, around({})).now.edit?.gone).toBe(false);
+});
+
+test('a saved edit whose answer was missed waits at its message, unless the message has its text', () => {
+  const reopen = (message: Partial<ThreadMessage>, isAwaited = false) => {
+    const edits = storedEdits(unsavedEdits(saved('mine')), () => isAwaited);
+    return reviewEdits(takeBack(empty, { text: '', picked: [], edits }), around(message)).now;
+  };
+  const theirs = { editedAt: 5, body: 'theirs' };
+  const reasons = [reopen({}), reopen(theirs), reopen(theirs, true)].map(({ sent }) => sent.get('2')?.reason);
+  expect(reasons).toEqual(['left', 'left', undefined]);
+  expect(reopen({ editedAt: 5, body: 'mine' }).sent.size).toBe(0);
+  expect(beginEdit(reopen(theirs), messageOf('2', theirs), null)).toMatchObject({
+    text: 'mine',
+    edit: { base: 5, notice: 'Edited elsewhere — send to replace that edit' },
+  });
 });
 
 test('a saved edit whose message is deleted before it is stored returns its text to the composer, once', () => {

@@ -90,7 +90,8 @@ export function beginEdit(before: Composing, message: ThreadMessage, full: FullT
   const { text, picked } = unstored.next ?? unstored;
   const { reason } = unstored;
   if (reason === undefined) return { ...now, text, picked, edit: { ...edit, savedText: text } };
-  const notice = editRejectedNotice(reason, 'send', 'short');
+  const isOvertaken = reason === 'left' && editedAt > unstored.base;
+  const notice = editRejectedNotice(isOvertaken ? 'stale' : reason, 'send', 'short');
   return { text, picked, edit: { ...edit, notice }, sent: withoutKey(now.sent, id) };
 }
 
@@ -178,6 +179,18 @@ export function sendEdit(
   const mentions = survivingMentions(body, picked, writing.mentionCandidates) ?? [];
   actions.edit?.(messageId, body, mentions, base);
 }
+
+/**
+ * The edits of a stored draft. The response to some of them may have come while nobody followed it, or they waited too
+ * long for a connection and were never sent. Those count as left, or they would seem to be on their way for ever.
+ */
+export const storedEdits = (
+  edits: readonly UnsavedEdit[],
+  isAwaited: (messageId: string) => boolean,
+): readonly UnsavedEdit[] =>
+  edits.map((edit) =>
+    edit.reason === undefined && !isAwaited(edit.messageId) ? { ...edit, reason: 'left' } : edit,
+  );
 
 /** Adds a stored draft, or a text that could not be sent. During an edit, it joins the earlier draft. */
 export function takeBack(
