@@ -10,6 +10,7 @@ import { push } from '../platform/push';
 import { vaultOn } from '../secretchat/vault/deviceVault';
 import { textDraft } from '../state/stores/drafts';
 import { HAPPENS_ONCE_ONLINE, UNSENT_GONE } from '../vocabulary/chat/pendingRows';
+import { outboxDropNotice } from '../vocabulary/chat/sendFailures';
 import { PERM } from '../vocabulary/community/permissions';
 import { setPageAddress, version } from '../vocabulary/config';
 import type { SelfUser } from '../vocabulary/people/people';
@@ -141,6 +142,18 @@ test('messages written offline are sent after a restart of the app', async () =>
   const next = await start({ disk });
   await next.signIn();
   await vi.waitFor(() => expect(next.take('dm-send')).toMatchObject([{ toUserId: 'ann', body: 'Offline' }]));
+});
+
+test('a person who was offline for too long is told that a message was not sent', async () => {
+  const { phone, sockets, clock, signIn, take } = await start();
+  await signIn();
+  sockets.last().drop();
+  phone.gateway.chat(ANN).send('Fetch me on Sunday');
+  await clock.advance(25 * 3_600_000);
+  await signIn();
+  await clock.advance(0);
+  expect(take('dm-send')).toEqual([]);
+  expect(phone.notices.get().notice).toBe(outboxDropNotice(1));
 });
 
 test('messages that waited while the team’s server moved are sent to its new address', async () => {

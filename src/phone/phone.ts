@@ -32,6 +32,7 @@ import * as ringer from '../calls/callNotify';
 import { createFullScreenPrompt } from '../calls/fullScreenPrompt';
 import { createKeyguardGate } from '../calls/keyguardGate';
 import type { Calls } from '../calls/subsystem';
+import type { OutboxEntry } from '../gateway/contracts';
 import { createGatewaySyncs } from '../gateway/gatewaySyncs';
 import { createGatewayChannel } from '../gateway/line/channel';
 import { createGatewayConnection } from '../gateway/line/connection';
@@ -45,7 +46,13 @@ import * as keyguard from '../state/stores/keyguardBridge';
 import { createNoticeBoard, NOTICE_MS, type NoticeBoard } from '../state/stores/transientNotice';
 import { subscribeToAll } from '../state/subscribeToAll';
 import type { ClearMarks } from '../time/places/clearMarks';
-import { HAPPENS_ONCE_ONLINE, MAY_HAVE_HAPPENED, NEVER_HAPPENED } from '../vocabulary/chat/pendingRows';
+import {
+  HAPPENS_ONCE_ONLINE,
+  MAY_HAVE_HAPPENED,
+  NEVER_HAPPENED,
+  sendPlace,
+} from '../vocabulary/chat/pendingRows';
+import { outboxDropNotice } from '../vocabulary/chat/sendFailures';
 import { createAdapter } from './adapter';
 import { type CallPlaceApi, createCallPlace } from './callPlace';
 import { countConnections } from './countConnections';
@@ -168,12 +175,18 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
 
   const tellOfWaiting = oncePerRun(clock, () => notices.showNotice(HAPPENS_ONCE_ONLINE));
   const tellOfLost = oncePerRun(clock, () => notices.showNotice(NEVER_HAPPENED, { priority: true }));
+  // The text says so itself, but only in its conversation, which the person may have left long ago.
+  const tellOfUnsent = (dropped: readonly OutboxEntry[]) => {
+    const texts = dropped.filter(({ msg }) => sendPlace(msg) !== undefined);
+    if (texts.length > 0) notices.showNotice(outboxDropNotice(texts.length), { priority: true });
+  };
   const adapterFor = (serverUrl: string) =>
     createAdapter(serverUrl, {
       ...hosts,
       session,
       outbox,
       onUpdateAvailable: () => void updates.selfUpdate.check(),
+      onOutboxDrop: tellOfUnsent,
       onChangeKept: tellOfWaiting,
       onChangeLost: tellOfLost,
       onChangeInDoubt: () => notices.showNotice(MAY_HAVE_HAPPENED),
