@@ -134,6 +134,18 @@ test('a file goes to the server sealed, and to the friend’s phone whole', asyn
   expect([ada.view()!.phase, ada.files().running.size]).toEqual(['delivered', 0]);
 });
 
+test('a file that waited for days keeps its row as it arrives, until the history shows its place', async () => {
+  const ben = startPhone({ selfId: 'ben' });
+  const file = { transferId: 't', fromUserId: 'ada', name: 'plan.txt', size: plan.size, mime: 'text/plain' };
+  await ben.say('file-relay-in', { ...file, sha256: 'f'.repeat(64), keyEnvelope: 'key' });
+  const { ts } = ben.view()!;
+  const record = { ...file, toUserId: 'ben', mode: 'relay', state: 'delivered', ts: 1 };
+  await ben.say('file-event', { record });
+  expect(ben.view()).toMatchObject({ phase: 'delivered', ts });
+  await ben.say('dm-history', { withUserId: 'ada', messages: [], hasMore: false, fileTransfers: [record] });
+  expect(ben.view()?.ts).toBe(1);
+});
+
 test('every file is offered with a type', async () => {
   const ada = startPhone();
   expect(await offer(ada)).toMatchObject({ mime: 'text/plain' });

@@ -269,7 +269,11 @@ export function createFileTransfers(hosts: FileTransferHosts) {
       board.merge(fileTransfers);
       for (const record of fileTransfers) void endCutOff(record);
     },
-    'file-event': ({ record }) => board.merge([record]),
+    'file-event'({ record }) {
+      // A file may have waited for days. Its row stays where the person sees it, until the history shows its place.
+      const { ts } = board.viewOf(record.transferId) ?? record;
+      board.merge([{ ...record, ts }]);
+    },
 
     'file-offer-in': (frame) => board.begin(frame, 'incoming', frame.fromUserId, 'offered'),
     'file-offer-out'(frame) {
