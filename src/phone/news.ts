@@ -19,6 +19,7 @@ import { push } from '../platform/push';
 import { callInFront } from '../state/stores/callInFront';
 import type { NoticeBoard } from '../state/stores/transientNotice';
 import { UNSENT_GONE } from '../vocabulary/chat/pendingRows';
+import { dmFailureLabel } from '../vocabulary/chat/sendFailures';
 import { GROUP_REFUSED } from '../vocabulary/people/noticeTexts';
 import type { PhoneHosts } from './hosts';
 import type { Navigation } from './navigation/navigation';
@@ -85,6 +86,7 @@ export function createNews(parts: NewsParts): Told & Pick<Told, keyof MessageAle
     onGroupError: () => showNotice(GROUP_REFUSED),
     onTooLate: showNotice,
     // With priority, so that the notice about the closed conversation doesn't replace it.
+    onSendFailed: (reason) => showNotice(dmFailureLabel(reason)),
     onUnsentGone: () => showNotice(UNSENT_GONE, { priority: true }),
     onCommunityCreated(community, _created, isPrompt) {
       if (isPrompt) navigation.go(showCommunity(community.id));

@@ -29,6 +29,7 @@ interface PendingSendsOptions {
   readonly sends: KeptSends;
   /** Asks for the newest page of the row's conversation. */
   readonly readHistory: (row: PendingSend) => void;
+  readonly onFailed: (conversation: string, reason: SendFailureReason) => void;
 }
 
 /** The search for a text that may have been stored without an answer: the history tells. */
@@ -278,19 +279,26 @@ export class PendingSends {
     const before = this.rowsOf(conversation);
     if (rows === before) return;
     this.set(withPendingRows(this.pending, conversation, rows));
-    this.tellOutbox(before, rows);
+    this.tellOutbox(conversation, before, rows);
   }
 
   /** The outbox keeps each text until its row is settled, and knows why one has failed. */
-  private tellOutbox(before: readonly PendingSend[], after: readonly PendingSend[]): void {
-    const { sends } = this.options;
+  private tellOutbox(
+    conversation: string,
+    before: readonly PendingSend[],
+    after: readonly PendingSend[],
+  ): void {
+    const { sends, onFailed } = this.options;
     for (const { nonce, sentId, failed } of before) {
       if (sentId !== undefined) continue;
       const row = after.find((r) => r.nonce === nonce);
       if (!row || row.sentId !== undefined) {
         this.searches.delete(nonce);
         sends.settle(nonce);
-      } else if (row.failed !== undefined && row.failed !== failed) sends.fail(nonce, row.failed);
+      } else if (row.failed !== undefined && row.failed !== failed) {
+        sends.fail(nonce, row.failed);
+        onFailed(conversation, row.failed);
+      }
     }
   }
 

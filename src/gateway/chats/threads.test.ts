@@ -19,6 +19,7 @@ let dms: DmSync;
 let ann: Chat;
 const onDirectMessage = vi.fn();
 const onMessageGone = vi.fn();
+const onSendFailed = vi.fn();
 const onUnsentGone = vi.fn();
 const onReadElsewhere = vi.fn();
 /** The message that the notification shows. */
@@ -40,6 +41,7 @@ beforeEach(() => {
     isLive: () => live,
     onDirectMessage,
     onMessageGone,
+    onSendFailed,
     onUnsentGone,
     onReadElsewhere,
     hearsOfMissed: () => true,
@@ -130,6 +132,17 @@ describe('a send', () => {
     dms.handle({ type: 'dm-rejected', toUserId: 'ann', clientNonce: rows()[0]!.nonce, reason: 'throttled' });
     ann.unsent.discard(rows()[0]!.nonce);
     expect([rows(), line.kept.open]).toEqual([[], []]);
+  });
+
+  test('that the server refused is reported unless its conversation is open', () => {
+    const refuse = (reason: string) => {
+      ann.send('Hi');
+      dms.handle({ type: 'dm-rejected', toUserId: 'ann', clientNonce: rows().at(-1)!.nonce, reason });
+    };
+    refuse('throttled');
+    ann.history.setActive(true);
+    refuse('empty');
+    expect(onSendFailed.mock.calls).toEqual([['throttled']]);
   });
 
   test('that was written before the line broke goes out again only when the history lacks it', () => {

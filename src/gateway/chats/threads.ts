@@ -14,7 +14,7 @@ import { newestOf } from '../../vocabulary/chat/history';
 import { applyReaction, type ChatMessage } from '../../vocabulary/chat/messages';
 import type { PendingSend, SendFrameType } from '../../vocabulary/chat/pendingRows';
 import { refOf } from '../../vocabulary/chat/places';
-import type { SendFailureCode } from '../../vocabulary/chat/sendFailures';
+import type { SendFailureCode, SendFailureReason } from '../../vocabulary/chat/sendFailures';
 import { TYPING_AUTOCLEAR_MS } from '../../vocabulary/chat/timing';
 import type { ConversationSummary } from '../../vocabulary/people/people';
 import type { KeptSends, OutboxEntry } from '../contracts';
@@ -56,6 +56,8 @@ interface ThreadFamily {
 
 /** Callbacks for what the person has to hear outside the conversation. */
 export interface NotificationHost {
+  /** A text has failed, and its conversation, which shows this, isn't open. */
+  readonly onSendFailed?: (reason: SendFailureReason) => void;
   /** A text was still on its way to a conversation that is gone. */
   readonly onUnsentGone?: () => void;
   /** Ends the uploads for messages to conversations that are gone; true if there were any. */
@@ -159,7 +161,10 @@ export class Threads {
     const type: SendFrameType = `${family.prefix}-send`;
     const readHistory = (row: PendingSend) =>
       void this.windows.askNewest(row.conversation, namesOf(row.conversation, row.communityId));
-    this.pending = new PendingSends({ type, clock, isLive, signal, sends, readHistory });
+    const onFailed = (key: string, reason: SendFailureReason) => {
+      if (key !== this.active) options.onSendFailed?.(reason);
+    };
+    this.pending = new PendingSends({ type, clock, isLive, signal, sends, readHistory, onFailed });
   }
 
   // --- Called by the screens
