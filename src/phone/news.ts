@@ -85,8 +85,8 @@ export function createNews(parts: NewsParts): Told & Pick<Told, keyof MessageAle
     onCommunityError: showNotice,
     onGroupError: () => showNotice(GROUP_REFUSED),
     onTooLate: showNotice,
-    // With priority, so that the notice about the closed conversation doesn't replace it.
     onSendFailed: (reason) => showNotice(dmFailureLabel(reason)),
+    // With priority, so that the notice about the closed conversation doesn't replace it.
     onUnsentGone: () => showNotice(UNSENT_GONE, { priority: true }),
     onCommunityCreated(community, _created, isPrompt) {
       if (isPrompt) navigation.go(showCommunity(community.id));
