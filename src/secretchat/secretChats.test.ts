@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { openSession } from '../../practice-server/people/sessions';
 import { landDueResets } from '../../practice-server/secret/resets';
 import { pageSizesIn, secretsOf, secretThreadsIn } from '../../practice-server/secret/secretRecords';
 import { b64u, fromB64 } from '../e2e/bytes';
@@ -342,6 +343,7 @@ test('a thief’s request to start fresh is told of and stopped', async () => {
 test.each([
   'an old phone was found and has let the new one in',
   'an old phone was found and has let the new one in, though its app ended before it heard what still waits',
+  'an old phone was found and has let the new one in, which had signed out and in again',
   'the recovery key was found',
 ])('a fresh start that waits is stopped once %s', async (how) => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
@@ -352,6 +354,10 @@ test.each([
   let fresh = people.phone(ada.account);
   await people.until('it is signed in', () => fresh.identity.state.ownSettled);
   expect(await people.outcome(fresh.identity.ownDevices.startFresh())).toHaveProperty('landsAt');
+  if (how.includes('signed out')) {
+    fresh.end();
+    fresh = people.phone(ada.account, { ...fresh.kept, session: openSession(people.world, ada.id) });
+  }
   if (how.includes('ended')) people.lies.holdBack('secret-status');
   if (how.includes('key')) await people.outcome(fresh.identity.restore({ code: key!.code }));
   else await people.letIn(ada, fresh);

@@ -55,6 +55,8 @@ export class SecretSyncController implements Readable<SecretSyncState> {
   private readonly stopWatching: () => void;
   /** The timer that tries `settle` again after it failed. */
   private retry: { readonly login: Login; readonly stop: Cancel } | null = null;
+  /** The id of the fresh start that this phone has requested. */
+  private requestedReset: string | null = null;
 
   readonly get = (): SecretSyncState => this.core.state;
   readonly subscribe: Readable<SecretSyncState>['subscribe'];
@@ -248,12 +250,11 @@ export class SecretSyncController implements Readable<SecretSyncState> {
       'secret-status': (status) => {
         core.set({ status });
         const { pendingReset } = status;
-        if (pendingReset?.mine) {
-          core.ownReset(pendingReset.resetId);
+        if (pendingReset) {
+          const { resetId, landsAt, mine } = pendingReset;
+          if (mine) core.ownReset(resetId);
+          else core.notice({ notice: { kind: 'reset-requested', resetId, landsAt }, at: core.clock.now() });
           this.stopNeedless(pendingReset);
-        } else if (pendingReset) {
-          const { resetId, landsAt } = pendingReset;
-          core.notice({ notice: { kind: 'reset-requested', resetId, landsAt }, at: core.clock.now() });
         }
         void (status.hasIdentity ? identity.upgrade() : identity.setUpSilently());
       },
@@ -347,10 +348,13 @@ export class SecretSyncController implements Readable<SecretSyncState> {
    * recovery key: the fresh start would take them away from all devices. A phone that has keys waits for a fresh start
    * only if the person said that they did not make these keys.
    */
-  private stopNeedless({ resetId, landsAt }: PendingResetStatus): void {
+  private stopNeedless({ resetId, landsAt, mine }: PendingResetStatus): void {
     const { core, vetoes } = this;
-    const certified = certifiedView(core.state.vault);
-    if (!certified || certified.disowned) return;
+    const { vault } = core.state;
+    // After another sign-in, only the keys that wait for the fresh start tell that this phone requested it.
+    if (mine || (vault?.kind === 'device' && vault.pendingReset)) this.requestedReset = resetId;
+    const certified = certifiedView(vault);
+    if (this.requestedReset !== resetId || !certified || certified.disowned) return;
     void core.inBackground(core.login, ({ userId }) => vetoes.veto(userId, resetId, landsAt));
   }
 
