@@ -145,6 +145,14 @@ test('a device that was removed before its own removal of another landed says th
   expect(await ada.vault.removalsLeft(ada.id)).toEqual([]);
 });
 
+test('a device that was taken off the account says that it can remove none, not that the person cancelled', async () => {
+  const third = await people.letIn(ada);
+  const own = certifiedView(ada.identity.state.vault)!.sdId;
+  expect(await people.outcome(third.identity.ownDevices.remove(own))).toBe('ok');
+  await people.until('it is off', () => ada.identity.state.vault?.kind === 'device');
+  expect(await people.outcome(ada.identity.ownDevices.remove(sdId))).toBe('not-claimed');
+});
+
 test('a vault that could not be read for a moment is asked again', async () => {
   ada.cut();
   ada.kept.store.broken = true;

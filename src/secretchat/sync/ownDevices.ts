@@ -40,7 +40,10 @@ export class OwnDevices {
       if (this.own.lists(sdId) === false) return 'ok';
       const next = await core.still(login, core.vault.removeDevice(login.userId, sdId));
       const left = await core.still(login, core.vault.removalsLeft(login.userId));
-      if (!left.some((device) => device.sdId === sdId)) return 'declined';
+      if (!left.some((device) => device.sdId === sdId)) {
+        // A device that was taken off the account may still ask whether the person has added another one.
+        return certifiedView(core.state.vault) ? 'declined' : 'not-claimed';
+      }
       this.tryLater(login);
       // Another change is still on its way to the server.
       if (!next) return LATER;
