@@ -92,6 +92,7 @@ export const secretPaneText = {
       mine
         ? `${secretResetWhen(landsAt, now)}. Your other devices can still stop it.`
         : `${secretResetWhen(landsAt, now)}. If you didn’t ask for it, stop it now and change your password.`,
+    stopAnyway: `${thisDevice} still has your secret chats and would lose them, so stop it even if you asked for it yourself.`,
     hint: (hasIdentity: boolean, takesEffectAtOnce: boolean) => {
       if (!hasIdentity) {
         return 'Nothing to start fresh yet — secret chats aren’t set up on your account.';

@@ -38,6 +38,15 @@ export const startsFreshAtOnce = ({ vault, claimed }: SecretSyncState): boolean 
   vault?.kind === 'certified' || (vault?.kind === 'device' && vault.red === true && claimed);
 
 /**
+ * Whether a reset that waits would take the secret chats from this phone. Whoever lost the phone, asked for the reset
+ * and then found the phone must know that.
+ */
+export function losesByReset({ vault }: SecretSyncState): boolean {
+  const certified = certifiedView(vault);
+  return certified !== null && !certified.disowned;
+}
+
+/**
  * Whether the recovery key can bring the secret chats back on this phone. It can't while the phone holds an identity,
  * even one that it no longer trusts.
  */

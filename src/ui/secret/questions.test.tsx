@@ -72,6 +72,8 @@ test('a reset that somebody else requested can be stopped, and is asked about on
   expect(page.getByRole('dialog').elements()).toEqual([]);
   set({ status: { ...HAS_IDENTITY, pendingReset } });
   await expect.element(button('Stop this reset')).toBeVisible();
+  // The person may have asked for it themselves, while this phone was lost.
+  await expect.element(page.getByText(/would lose them, so stop it even if you asked/)).toBeVisible();
   // A call comes, and ends.
   callInFront.set(true);
   await expect.element(button('Stop this reset')).not.toBeInTheDocument();

@@ -9,6 +9,7 @@ import { useLatest } from '../../state/hooks/useLatest';
 import { useStore } from '../../state/hooks/useStore';
 import { callInFront } from '../../state/stores/callInFront';
 import { showAlert } from '../overlays/alert';
+import { losesByReset } from './outcomes';
 import { ask, takeBackQuestions } from './questions';
 import { confirmSecret, type FriendNames } from './secretConfirm';
 import type { SecretIdentity } from './types';
@@ -48,9 +49,14 @@ async function askAboutReset({ state, controller }: SecretIdentity, reset: Asked
   const canStop = vault?.kind === 'certified' || (vault?.kind === 'device' && vault.red === true);
   const { cancel, cancelled, failed } = secretPendingResetBanner(landsAt);
   askedAbout.set(controller, resetId);
+  const paragraphs = [
+    secretNoticeText({ kind: 'reset-requested', ...reset }, () => false),
+    RESET.pendingHint(false, landsAt),
+    ...(losesByReset(state) ? [RESET.stopAnyway] : []),
+  ];
   const stops = await ask<boolean>(
     RESET.pendingLabel(false),
-    `${secretNoticeText({ kind: 'reset-requested', ...reset }, () => false)}\n\n${RESET.pendingHint(false, landsAt)}`,
+    paragraphs.join('\n\n'),
     canStop
       ? [
           { text: 'Later', style: 'cancel', answer: false },

@@ -3,7 +3,7 @@ import { secretPaneText } from '../../../secretchat/texts/pane';
 import { SettingsAction } from '../../controls/settings/SettingsAction';
 import { SettingsNote } from '../../controls/settings/SettingsNote';
 import { SettingsSection } from '../../controls/settings/SettingsSection';
-import { freshText, startsFreshAtOnce } from '../outcomes';
+import { freshText, losesByReset, startsFreshAtOnce } from '../outcomes';
 import { PendingResetText } from '../PendingResetText';
 import type { SecretMessage } from '../useSecretAct';
 import type { SecretPart } from './parts';
@@ -36,6 +36,7 @@ export function StartFresh({ secret: { state, controller }, busy, act, tell }: S
       {pending && (
         <SettingsNote>
           <PendingResetText {...pending} />
+          {losesByReset(state) && ` ${TEXT.stopAnyway}`}
         </SettingsNote>
       )}
       {/* The person's own request can be cancelled, too: they may have found their recovery key since. */}
