@@ -5,7 +5,7 @@ import { ActionButton } from '../controls/ActionButton';
 import { createStyles } from '../createStyles';
 import { Text } from '../Text';
 import { colors, space, typeScale } from '../theme';
-import { canRestore, freshText, startsFreshAtOnce } from './outcomes';
+import { canRestore, freshMessage, startsFreshAtOnce } from './outcomes';
 import { PendingResetText } from './PendingResetText';
 import type { SecretPart } from './page/parts';
 import { useRestore } from './page/useRestore';
@@ -34,7 +34,9 @@ export function NoDeviceLeft(part: SecretPart) {
           tone="plain"
           label={reset.startAsk}
           disabled={busy}
-          onPress={() => void act(async () => freshText(await controller.ownDevices.startFresh()))}
+          onPress={() =>
+            void act(async () => freshMessage(await controller.ownDevices.startFresh(), controller.get()))
+          }
         />
       )}
       <Text style={styles.hint}>

@@ -14,7 +14,7 @@ import { useRunOnScreen } from './linking/useRunOnScreen';
 import { NoDeviceLeft } from './NoDeviceLeft';
 import { approveHint, leftText, refusalText } from './outcomes';
 import type { SecretIdentity } from './types';
-import { useSecretAct } from './useSecretAct';
+import { useFate, useSecretAct } from './useSecretAct';
 
 const { thisDevice } = secretPaneText;
 const { setup } = secretThreadText;
@@ -42,7 +42,8 @@ function Card({ identity, step }: { readonly identity: SecretIdentity; readonly 
     if (enabled) controller.identity.requestStatus();
   }, [enabled, kind, controller]);
   const startRun = useRunOnScreen(controller);
-  const { busy, message, act } = useSecretAct();
+  const { busy, message, setMessage, act } = useSecretAct();
+  useFate(state, message, setMessage);
   const waits = step === 'checking' || step === 'setting-up';
   const held = busy || isRunLive(run);
   const joining = joiningRun(state);

@@ -1,7 +1,7 @@
 // Texts about the outcome of the person's own actions, shared by the card in a thread and the settings page.
 import type { StartFreshResult } from '../../secretchat/sync/ownDevices';
-import { certifiedView, type SecretSyncState } from '../../secretchat/sync/syncState';
-import { secretRefusalText } from '../../secretchat/texts/dialogs';
+import { certifiedView, type SecretNotice, type SecretSyncState } from '../../secretchat/sync/syncState';
+import { secretNoticeText, secretRefusalText } from '../../secretchat/texts/dialogs';
 import { secretPaneText } from '../../secretchat/texts/pane';
 import type { ListedSecretDevice } from '../../secretchat/vault/types';
 import type { SecretMessage } from './useSecretAct';
@@ -28,8 +28,15 @@ export function leftText(outcome: string): string {
   return outcome === 'ok' ? result.left : result.leftUnpublished;
 }
 
-export const freshText = (outcome: StartFreshResult): string =>
-  outcome.ok ? result.startFresh(outcome.landsAt) : secretRefusalText(outcome.refused);
+/** A request to start fresh takes effect days later, unless another device stops it, which `fate` reports then. */
+export function freshMessage(outcome: StartFreshResult, { notices: before }: SecretSyncState): SecretMessage {
+  if (!outcome.ok) return { text: secretRefusalText(outcome.refused) };
+  const stopped = secretNoticeText({ kind: 'reset-cancelled' }, () => false) ?? null;
+  const isNews = (told: SecretNotice) => told.notice.kind === 'reset-cancelled' && !before.includes(told);
+  const fate = ({ notices, status }: SecretSyncState) =>
+    !status?.pendingReset && notices.some(isNews) ? stopped : null;
+  return { text: result.startFresh(outcome.landsAt), fate };
+}
 
 /**
  * Whether a reset takes effect at once. A device that holds the current identity doesn't have to wait for objections.

@@ -121,6 +121,10 @@ test('a person who has lost every other device is offered the recovery key and a
   set({ status: { ...HAS_IDENTITY, pendingReset: { resetId: 'r', landsAt, mine: true } } });
   await expect.element(page.getByText(/^Your request to start fresh\. Takes effect in 3 days/)).toBeVisible();
   await expect.element(button('Start fresh…')).not.toBeInTheDocument();
+  // Another device stops it.
+  set({ status: HAS_IDENTITY, notices: [{ notice: { kind: 'reset-cancelled' }, at: 1 }] });
+  await expect.element(page.getByText(/^The request .* was cancelled\.$/)).toBeVisible();
+  await expect.element(page.getByText(/^Requested/)).not.toBeInTheDocument();
 });
 
 test('a listed phone that no longer trusts its list of devices is offered a fresh start, but no restore', async () => {

@@ -3,7 +3,7 @@ import { secretPaneText } from '../../../secretchat/texts/pane';
 import { SettingsAction } from '../../controls/settings/SettingsAction';
 import { SettingsNote } from '../../controls/settings/SettingsNote';
 import { SettingsSection } from '../../controls/settings/SettingsSection';
-import { freshText, losesByReset, startsFreshAtOnce } from '../outcomes';
+import { freshMessage, losesByReset, startsFreshAtOnce } from '../outcomes';
 import { PendingResetText } from '../PendingResetText';
 import type { SecretMessage } from '../useSecretAct';
 import type { SecretPart } from './parts';
@@ -55,7 +55,9 @@ export function StartFresh({ secret: { state, controller }, busy, act, tell }: S
         tone="danger"
         label={TEXT.startAsk}
         disabled={busy || pending !== undefined || displaced}
-        onPress={() => void act(async () => freshText(await controller.ownDevices.startFresh()))}
+        onPress={() =>
+          void act(async () => freshMessage(await controller.ownDevices.startFresh(), controller.get()))
+        }
       />
     </SettingsSection>
   );
