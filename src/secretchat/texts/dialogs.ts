@@ -109,6 +109,13 @@ function safetyText(request: Request<'verify' | 'accept' | 'repin'>, name = ''):
   };
 }
 
+function leaveDetail({ lastDevice, recoveryKey }: Request<'leave'>): string {
+  if (!lastDevice)
+    return 'This phone will no longer be able to read new secret messages. Your other devices keep them.';
+  const after = recoveryKey ? 'only your recovery key brings them back' : 'they can only be started fresh';
+  return `This is the only device that can read your secret chats. Afterwards ${after}, and your contacts will see that your safety number changed.`;
+}
+
 /** `name`: the friend whom the question is about. */
 export function secretConfirmText(
   request: SecretConfirmRequest,
@@ -170,9 +177,7 @@ export function secretConfirmText(
     case 'leave':
       return {
         message: 'Remove this phone from your secret chats?',
-        detail: request.lastDevice
-          ? 'This is the only device that can read your secret chats. Afterwards they can only be started fresh, and your contacts will see that your safety number changed.'
-          : 'This phone will no longer be able to read new secret messages. Your other devices keep them.',
+        detail: leaveDetail(request),
         ok: 'Remove',
       };
     case 'join':
@@ -212,11 +217,13 @@ export const secretKeysChangedYesText = (): Pick<SecretDialogText, 'message' | '
 });
 
 /** What would be lost with the keys of this phone. */
-export type SecretSignOutStake = 'sole-device' | 'fresh-start' | 'one-device';
+export type SecretSignOutStake = 'sole-device' | 'sole-device-with-key' | 'fresh-start' | 'one-device';
 
 const SIGN_OUT: Readonly<Record<SecretSignOutStake, string>> = {
   'sole-device':
     'This is the only device that can read your secret chats. If you remove them, nobody can read your earlier secret messages any more, your secret chats can only be started fresh, and your friends will see your safety number change. If you keep them, they’re here when you sign back in.',
+  'sole-device-with-key':
+    'This is the only device that can read your secret chats. If you remove them, only your recovery key brings them back, and your friends will see your safety number change. If you keep them, they’re here when you sign back in.',
   'fresh-start':
     'This phone asked to start your secret chats fresh. If you remove them, that still takes effect, but then none of your devices can read your secret chats, and you have to ask and wait once more. If you keep them, they’re here when you sign back in.',
   'one-device':

@@ -24,6 +24,9 @@ test('a question names the device that it is about, and shows numbers where they
   expect(secretConfirmText({ ...restore, others: [desk] })?.detail).toBe(
     'Your other devices: Desk (computer). Next you choose whether to remove them.',
   );
+  const leave = { kind: 'leave', lastDevice: true } as const;
+  expect(secretConfirmText(leave)?.detail).toContain('can only be started fresh');
+  expect(secretConfirmText({ ...leave, recoveryKey: true })?.detail).toContain('only your recovery key');
   const accept = { kind: 'accept', contactId: 'ben', safety: ['1'] } as const;
   expect(secretConfirmText({ ...accept, linked: false })).toMatchObject({
     message: 'Accept this friend’s new safety number?',

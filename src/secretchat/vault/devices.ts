@@ -111,7 +111,8 @@ export async function removeSelf(
   const record = await core.load(userId);
   if (!certified(record)) return null;
   const lastDevice = record.ownPin.devices.length === 1;
-  if (!(await core.asks({ kind: 'leave', lastDevice }))) return null;
+  const recoveryKey = !!record.ownPin.v2?.recovery;
+  if (!(await core.asks({ kind: 'leave', lastDevice, recoveryKey }))) return null;
   core.leaveOk = { userId, at: core.now() };
   return (await publishWithout(core, record, [sdIdOf(record)], { keepHk: false })) ?? 'local';
 }

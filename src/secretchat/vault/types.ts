@@ -53,7 +53,7 @@ export type SecretConfirmRequest =
       readonly oldClaims: readonly string[];
     } & SecretDeviceInfo)
   | { readonly kind: 'reset'; readonly certified: boolean }
-  | { readonly kind: 'leave'; readonly lastDevice: boolean }
+  | { readonly kind: 'leave'; readonly lastDevice: boolean; readonly recoveryKey?: boolean }
   | { readonly kind: 'wipe'; readonly sole: boolean }
   | {
       readonly kind: 'verify';

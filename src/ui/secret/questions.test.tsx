@@ -144,6 +144,13 @@ test.each([
     false,
   ],
   [
+    'whoever has them only here, and can bring them back with the recovery key',
+    { vault: { ...CERTIFIED, sole: true as const, recoveryKey: true as const }, ownSettled: true },
+    ['ann'],
+    false,
+    /only your recovery key brings them back/,
+  ],
+  [
     'whoever waits to start fresh, and would wait in vain without the keys',
     {
       vault: { ...APPROVABLE, pendingReset: true },

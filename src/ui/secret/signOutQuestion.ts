@@ -22,7 +22,8 @@ function stakeOf(vault: SecretVaultView | null, status: SecretStatus | null): Se
   // Another device may have stopped the fresh start, which this phone's keys don't tell.
   const isWaiting = !status || status.pendingReset !== undefined;
   if (vault?.kind === 'device' && vault.pendingReset && isWaiting) return 'fresh-start';
-  return vault !== null && vault.kind !== 'none' && vault.sole ? 'sole-device' : 'one-device';
+  if (vault === null || vault.kind === 'none' || !vault.sole) return 'one-device';
+  return vault.kind === 'certified' && vault.recoveryKey ? 'sole-device-with-key' : 'sole-device';
 }
 
 /**
