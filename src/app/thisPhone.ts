@@ -31,6 +31,7 @@ export const thisPhone = lateCode(async () => {
   });
   return phone;
 });
+deviceSession.keepingsComeWith(thisPhone.load);
 
 export const lateScreens = lateCode(() => import('./lateScreens'));
 

@@ -13,6 +13,7 @@ import type { SecureStore } from '../../platform/secureStore';
 import { createTokenStore } from '../../state/stores/secureTokenStore';
 import { DEFAULT_SERVER_URL } from '../../vocabulary/config';
 import type { SelfUser } from '../../vocabulary/people/people';
+import { accountName } from '../../vocabulary/server';
 import { type AuthApi, authApi, type SignInResult } from './authApi';
 import { type Forget, Session } from './session';
 import { SignUpNotes } from './signUpNotes';
@@ -372,3 +373,19 @@ test.each([
     expect(forget).toHaveBeenCalledTimes(times);
   },
 );
+
+test('somebody else is signed in only after late code has deleted what it kept of the last person', async () => {
+  const stored = { 'rozerivu.owner': accountName('ben', DEFAULT_SERVER_URL) };
+  const { session } = setUp(
+    stored,
+    loginAnswering(async () => signedInAs('t1')),
+  );
+  const phases: string[] = [];
+  session.keepingsComeWith(async () => {
+    await settle();
+    session.keepForOwner({ forget: () => void phases.push(session.state.phase), setAside() {} });
+  });
+  await settle();
+  await session.login('a@b.c', 'x');
+  expect([...phases, session.state.phase]).toEqual(['signed-out', 'signed-in']);
+});

@@ -93,6 +93,7 @@ export class Session {
   private owner: string | null = null;
   private readonly forgets: Forget[] = [];
   private readonly keepings: Keeping[] = [];
+  private loadKeepings = async (): Promise<void> => {};
   /** The stored token and address change together, one change after another. */
   private readonly storing = createOpQueue(() =>
     log.warn('[session] the stored session could not be read or changed'),
@@ -112,6 +113,11 @@ export class Session {
 
   /** Registers data that stays if the session ends by itself, until somebody else signs in. */
   keepForOwner = (...keepings: readonly Keeping[]): void => void this.keepings.push(...keepings);
+
+  /** For code that is loaded late and calls `keepForOwner`: nobody else signs in before it is there. */
+  keepingsComeWith = (load: () => Promise<void>): void => {
+    this.loadKeepings = load;
+  };
 
   /** Returns each sign-in once, and none whose session has ended. */
   takeArrival = (): Arrival | null => {
@@ -321,6 +327,7 @@ export class Session {
   private async makeWay(userId: string, serverUrl: string): Promise<void> {
     const stored = await this.storing.run(() => this.host.tokenStore.getOwner());
     if (isAccountName(stored ?? this.owner, userId, serverUrl)) return;
+    await this.loadKeepings();
     await Promise.all(this.keepings.map(({ forget }) => attempt(forget)));
   }
 
