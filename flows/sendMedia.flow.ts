@@ -62,6 +62,8 @@ test('the camera takes a photo by a tap and a video by a longer press, and both 
   expect(await field(ada).inputValue()).toBe('');
 
   await button(ada, 'Take a photo or video').click();
+  // A press before the camera is ready does nothing.
+  await button(ada, 'Take photo').click({ trial: true });
   await button(ada, 'Take photo').hover();
   await ada.mouse.down();
   await shown(ada, '0:01').waitFor();
