@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { startTestPhone } from '../../phone/doubles/phone';
-import { countMentions, countUnread } from './messagesBadge';
+import { createMessagesBadge } from './messagesBadge';
 
 test("conversations that the list doesn't show have no part in the badge", async () => {
   const { phone, signIn, deliver } = await startTestPhone();
@@ -13,5 +13,6 @@ test("conversations that the list doesn't show have no part in the badge", async
     { type: 'group-list', groups: [{ id: 'shown' }] },
     { type: 'conversation-list', conversations },
   );
+  const { countUnread, countMentions } = createMessagesBadge();
   expect([countUnread(phone.gateway), countMentions(phone.gateway)]).toEqual([4, 2]);
 });

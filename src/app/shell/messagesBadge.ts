@@ -1,26 +1,33 @@
 // What is unread on the tab of messages. Only conversations that its list shows count: the server may also send counts
 // of those with former friends, which nobody could open to read them.
 import type { MobileGateway } from '../../phone/mobileGateway';
+import { derived } from '../../state/live';
 import { type Counts, sumOf } from '../../vocabulary/chat/unread';
 
-const ofFriends = ({ people }: MobileGateway, counts: Counts): number =>
-  sumOf(
-    people.friends.map(({ userId }) => userId),
-    counts,
-  );
+type Friends = MobileGateway['people']['friends'];
+type Groups = MobileGateway['groups']['all'];
+type SecretThreads = NonNullable<MobileGateway['secretDms']['state']>['threads'];
 
-const ofGroups = ({ groups }: MobileGateway, counts: Counts): number => sumOf([...groups.all.keys()], counts);
+const idsOf = (friends: Friends) => friends.map(({ userId }) => userId);
 
-function countSecretUnread(gateway: MobileGateway): number {
-  const { secretIdentity, secretDms } = gateway;
-  if (!secretIdentity.state?.enabled || !secretDms.state) return 0;
-  return ofFriends(gateway, new Map(secretDms.state.threads.map(({ id, unread }) => [id, unread])));
+const sumOfShown = (friends: Friends, groups: Groups, ofFriends: Counts, ofGroups: Counts): number =>
+  sumOf(idsOf(friends), ofFriends) + sumOf([...groups.keys()], ofGroups);
+
+const sumOfSecret = (friends: Friends, threads: SecretThreads): number =>
+  sumOf(idsOf(friends), new Map(threads.map(({ id, unread }) => [id, unread])));
+
+/** Adds up anew only what has changed, as both counts are read with every frame of the server. */
+export function createMessagesBadge() {
+  const unreadOf = derived(sumOfShown);
+  const mentionsOf = derived(sumOfShown);
+  const secretUnreadOf = derived(sumOfSecret);
+  return {
+    countUnread({ people, groups, dms, secretIdentity, secretDms }: MobileGateway): number {
+      const shown = unreadOf(people.friends, groups.all, dms.unread, groups.unread);
+      if (!secretIdentity.state?.enabled || !secretDms.state) return shown;
+      return shown + secretUnreadOf(people.friends, secretDms.state.threads);
+    },
+    countMentions: ({ people, groups, dms }: MobileGateway): number =>
+      mentionsOf(people.friends, groups.all, dms.mentionUnread, groups.mentionUnread),
+  };
 }
-
-export const countUnread = (gateway: MobileGateway): number =>
-  ofFriends(gateway, gateway.dms.unread) +
-  ofGroups(gateway, gateway.groups.unread) +
-  countSecretUnread(gateway);
-
-export const countMentions = (gateway: MobileGateway): number =>
-  ofFriends(gateway, gateway.dms.mentionUnread) + ofGroups(gateway, gateway.groups.mentionUnread);

@@ -22,7 +22,7 @@ import { createStyles } from '../../../ui/createStyles';
 import { closeOverlays } from '../../../ui/overlays/openOverlays';
 import { communityUnreadTotals, type UnreadTotals } from '../../../vocabulary/chat/unread';
 import { laterViews } from '../laterViews';
-import { countMentions, countUnread } from '../messagesBadge';
+import { createMessagesBadge } from '../messagesBadge';
 import { TabBar } from '../TabBar';
 import { ConnectingView } from './ConnectingView';
 import { MessagesView } from './MessagesView';
@@ -150,8 +150,9 @@ function useHomeBadge(): UnreadTotals {
 
 function useMessagesBadge(): UnreadTotals {
   const { gateway } = usePhone();
-  const count = useGatewayValue(gateway, countUnread);
-  const mentions = useGatewayValue(gateway, countMentions);
+  const [badge] = useState(createMessagesBadge);
+  const count = useGatewayValue(gateway, badge.countUnread);
+  const mentions = useGatewayValue(gateway, badge.countMentions);
   return useMemo(() => ({ count, mentions }), [count, mentions]);
 }
 
