@@ -98,3 +98,12 @@ describe.each(backends)('files in %s', (_, backend) => {
     await expect(folder.move('a', 'b')).rejects.toThrow();
   });
 });
+
+test('files can be written again after the browser has deleted their whole folder', async () => {
+  const name = `deleted-${crypto.randomUUID()}`;
+  const folder = createFolder(() => privateFiles(name));
+  await folder.write('a', bytes('before'));
+  await (await navigator.storage.getDirectory()).removeEntry(name, { recursive: true });
+  await folder.write('b', bytes('after'));
+  expect(await folder.read('b')).toEqual(bytes('after'));
+});

@@ -263,11 +263,14 @@ export async function privateFiles(folder: string): Promise<FileBackend> {
     },
     read: (name) => unlessGone(directory.getFileHandle(onDisk(name)).then((handle) => handle.getFile())),
     async open(name) {
-      // The browser may have deleted the whole folder.
-      directory = await enter();
       // A file has to exist before it can be written, so it gets its name only at the end. A file that has its name is
       // never written itself: after an aborted write, the browser would keep it locked for a moment.
-      const handle = await directory.getFileHandle(randomUuid(), { create: true });
+      const create = () => directory.getFileHandle(randomUuid(), { create: true });
+      const handle = await create().catch(async () => {
+        // The browser may have deleted the whole folder.
+        directory = await enter();
+        return create();
+      });
       const stream = await handle.createWritable();
       return {
         write: (data) => stream.write(data),
