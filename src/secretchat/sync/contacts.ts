@@ -65,9 +65,11 @@ export class Contacts {
           }
           if (!answer) break;
           const result = await core.still(login, vault.applyContactPage(userId, contactId, answer.page));
+          pin = result.pin;
           // Not only at the end of the walk: while a newer identity waits to be accepted, nothing can be learned.
-          await this.pages.learnPast(login, contactId);
-          pin = await core.still(login, vault.pin(userId, contactId));
+          if (await this.pages.learnPast(login, contactId)) {
+            pin = await core.still(login, vault.pin(userId, contactId));
+          }
           if (!result.needMore) {
             // The friend has an identity, which this device may not judge yet.
             if (!pin && answer.page.current) break;

@@ -87,18 +87,20 @@ export class RosterPages {
 
   /**
    * Learns which identities the account had before those that this phone knows. What the server can't tell is requested
-   * only once for each connection.
+   * only once for each connection. Returns whether anything was requested, so that the pin may have grown.
    */
-  async learnPast(login: Login, userId: string): Promise<void> {
+  async learnPast(login: Login, userId: string): Promise<boolean> {
     const { core } = this;
     const { vault } = core;
-    if (this.pastAsked.has(userId)) return;
+    if (this.pastAsked.has(userId)) return false;
     let ask = await core.still(login, vault.contactPast(login.userId, userId));
-    if (ask) this.pastAsked.add(userId);
+    if (!ask) return false;
+    this.pastAsked.add(userId);
     for (let count = 0; ask && count < WHOLE_PAGES_MAX; count++) {
       const answer = await this.ask(login, userId, ask);
-      if (!answer || 'refused' in answer) return;
+      if (!answer || 'refused' in answer) break;
       ask = await core.still(login, vault.contactPast(login.userId, userId, answer.page));
     }
+    return true;
   }
 }
