@@ -119,7 +119,10 @@ const PRESSES: readonly Press[] = [
 
 async function starts(flow: Flow, empty: string): Promise<Figure[]> {
   const times: Record<'new' | 'newEmpty' | 'later' | 'laterEmpty', number[]> = {
-    ...{ new: [], newEmpty: [], later: [], laterEmpty: [] },
+    new: [],
+    newEmpty: [],
+    later: [],
+    laterEmpty: [],
   };
   const browser = await launchBrowser();
   for (let round = 0; round < ROUNDS; round++) {

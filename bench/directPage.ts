@@ -23,7 +23,11 @@ function createDevice(selfId: string) {
   const store = createMediaStore({ media, clock });
   const io = createFileIo({ media, transfers: fileTransfers, clock });
   const host = createDirectHost({
-    ...{ clock, connectPeer, openSocket, store, media },
+    clock,
+    connectPeer,
+    openSocket,
+    store,
+    media,
     holds: new TransferHolds(),
     keepAwake: { activate() {}, deactivate() {} },
     isAwake: () => true,

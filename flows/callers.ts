@@ -19,7 +19,9 @@ interface Taken {
 function keepTaken() {
   const lines = new Set<WebSocket>();
   const taken: Taken = {
-    ...{ connections: [], tracks: [], locks: [] },
+    connections: [],
+    tracks: [],
+    locks: [],
     cutLines() {
       for (const line of lines) Object.assign(line, { send() {}, close() {}, onmessage: null });
       lines.clear();

@@ -265,8 +265,12 @@ timed(
     const startsAt = world.now();
     const every = { freq: 'weekly', daysOfWeek: 127, startMinute: 10 * 60 + 1, durationSec: 1800 } as const;
     const [first] = addEvent(club, accountOf(flow, 'Ben').id, {
-      ...{ title: 'Standup', description: '', ringing: true, repeat: { ...every, zone: 'UTC' } },
-      ...{ startsAt, endsAt: startsAt + 30 * MINUTE_MS },
+      title: 'Standup',
+      description: '',
+      ringing: true,
+      repeat: { ...every, zone: 'UTC' },
+      startsAt,
+      endsAt: startsAt + 30 * MINUTE_MS,
     });
     const ada = await caller(flow, 'ada');
     await ada.context().grantPermissions(['notifications']);

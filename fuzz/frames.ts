@@ -44,7 +44,11 @@ function inventFrames(recorded: readonly Frame[]): Frame[] {
 function draw(g: MobileGateway, selfId: string, now: number): void {
   const { people, groups, communities } = g;
   buildConversationList({
-    ...{ ...g, ...g.calls, selfId, friends: people.friends, summaries: g.conversations.list },
+    ...g,
+    ...g.calls,
+    selfId,
+    friends: people.friends,
+    summaries: g.conversations.list,
     blockedIds: new Set(people.blocked.map(({ userId }) => userId)),
   });
   for (const { status, lastSeen, customStatus, mobile } of people.friends) {

@@ -38,8 +38,16 @@ test('every screen can still be drawn after spoiled frames', async () => {
   const [userId = ''] = friendIds;
   const [groupId, communityId, channelId] = [group!.id, club!.id, club!.channels[0]!.id];
   const message = {
-    ...{ id: 'm', ts: now, fromUserId: userId, toUserId: 'me', body: 'Look at **this**: https://a.example' },
-    ...{ editedAt: now, pinnedAt: now, deliveredAt: now, fullLen: 9000, dice: { kind: 'd6', value: 3 } },
+    id: 'm',
+    ts: now,
+    fromUserId: userId,
+    toUserId: 'me',
+    body: 'Look at **this**: https://a.example',
+    editedAt: now,
+    pinnedAt: now,
+    deliveredAt: now,
+    fullLen: 9000,
+    dice: { kind: 'd6', value: 3 },
     reactions: [{ emoji: '👍', userId }],
     mentions: [{ userId: 'me', name: 'Me' }],
     replyTo: { id: 'x', fromUserId: userId, body: 'Before' },
@@ -49,8 +57,16 @@ test('every screen can still be drawn after spoiled frames', async () => {
     ],
   };
   const event = {
-    ...{ id: 'e', communityId, title: 'Party', description: 'Ours', startsAt: now + 1e6, endsAt: now + 2e6 },
-    ...{ timezone: 'Asia/Tokyo', startDay: '2026-01-05', endDay: '2026-01-06', allDay: true },
+    id: 'e',
+    communityId,
+    title: 'Party',
+    description: 'Ours',
+    startsAt: now + 1e6,
+    endsAt: now + 2e6,
+    timezone: 'Asia/Tokyo',
+    startDay: '2026-01-05',
+    endDay: '2026-01-06',
+    allDay: true,
     attendees: [{ userId, rsvp: 'yes' }],
   };
   const samples: readonly TestFrame[] = [

@@ -46,7 +46,11 @@ function openScreens({ app, userId }: Device, companyId: string, today: Calendar
   const ends = [myTime, approvals, sick, work].map((screen) => screen.open());
   work.setRange({ fromDay: today, toDay: shiftDay(today, DAYS_MARKED) });
   return {
-    ...{ myTime, approvals, sick, work, today },
+    myTime,
+    approvals,
+    sick,
+    work,
+    today,
     buttons: createTimePresses(gateway, companyId),
     press: (press: Press) => createInFlight(gateway, clock).press(press),
     /** The form of a leave request that isn't in the list yet. */

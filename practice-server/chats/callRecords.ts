@@ -67,7 +67,11 @@ function eventOf({ callerId, calleeId, kind, startedAt, reports, event }: CallRe
   const until = Math.min(...talked.map((report) => report.until));
   const from = Math.min(...talked.map((report) => report.from));
   return {
-    ...{ id: event?.id ?? newId(), ts: startedAt, callerId, calleeId, kind },
+    id: event?.id ?? newId(),
+    ts: startedAt,
+    callerId,
+    calleeId,
+    kind,
     ...(talked.length
       ? { outcome: 'answered', durationSec: Math.round((until - from) / 1000) }
       : { outcome: unanswered, durationSec: 0 }),

@@ -54,7 +54,9 @@ export function createCalls(gateway: Gateway, hosts: CallHosts) {
 
   const rings = createRinging({
     ...hosts,
-    ...{ invites, call, clock },
+    invites,
+    call,
+    clock,
     isUpdateRequired: () => hosts.connection().updateRequired !== null,
   });
 

@@ -147,7 +147,14 @@ export function createMedia(gateway: Gateway, hosts: MediaHosts) {
   const retentions = new SentRetentions(hosts.secureStore);
   const sending = createLateSending({
     ...hosts,
-    ...{ clock, media, io, store, client, offers, retentions, running: sends },
+    clock,
+    media,
+    io,
+    store,
+    client,
+    offers,
+    retentions,
+    running: sends,
     sync: sync.api,
     selfId: () => selfIdRef.current,
     defaultRetention: retention.get,
@@ -202,7 +209,16 @@ export function createMedia(gateway: Gateway, hosts: MediaHosts) {
   } satisfies Subsystem;
   return {
     ...subsystem,
-    ...{ io, store, client, offers, retention, retentions, sends, sending, transfers, serviceOwner },
+    io,
+    store,
+    client,
+    offers,
+    retention,
+    retentions,
+    sends,
+    sending,
+    transfers,
+    serviceOwner,
     sync: sync.api,
     direct: direct.api,
   };

@@ -45,7 +45,10 @@ async function signIn(name: string, disk?: Disk) {
   );
   const id = practice.userId(name);
   const caller = {
-    ...{ phone, devices, disk: kept, id },
+    phone,
+    devices,
+    disk: kept,
+    id,
     get call() {
       return phone.calls.call.get();
     },

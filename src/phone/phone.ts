@@ -150,7 +150,10 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
   const subsystems = createSubsystems({
     gateway: account,
     alerts: news,
-    ...{ prefs, drafts, deviceKeys, notices },
+    prefs,
+    drafts,
+    deviceKeys,
+    notices,
     session,
     hosts,
     outbox,
@@ -161,7 +164,9 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
 
   const updates = createUpdates({
     ...hosts,
-    ...{ session, prefs, drafts },
+    session,
+    prefs,
+    drafts,
     restartInputs: () => ({
       phase: session.get().phase,
       onboarded: onboarding.get(),

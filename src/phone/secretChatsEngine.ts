@@ -36,7 +36,10 @@ export function createSecretChatsEngine(gateway: Gateway, parts: SecretChatsPart
     if (friend) alerts.onSecretMessage(peerId, friend.displayName, belated);
   };
   return createSecretChats(gateway, {
-    ...{ vault, setConfirm, limitsLines, lookedAt },
+    vault,
+    setConfirm,
+    limitsLines,
+    lookedAt,
     keepsKeys: true,
     device: secretDeviceOf(hosts.device),
     serverUrl,

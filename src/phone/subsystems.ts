@@ -52,7 +52,8 @@ export const createSubsystems = ({
   const media = createMedia(gateway, {
     ...both,
     ...alerts,
-    ...{ drafts, deviceKeys },
+    drafts,
+    deviceKeys,
     serverUrl: () => session.get().serverUrl,
   });
   const { serviceOwner } = media;
@@ -60,7 +61,10 @@ export const createSubsystems = ({
     media,
     calls: createCalls(gateway, {
       ...both,
-      ...{ session, dialogs, ringer, serviceOwner },
+      session,
+      dialogs,
+      ringer,
+      serviceOwner,
       onMissedCall: alerts.onMissedCall,
     }),
     time: createTime(gateway, alerts),

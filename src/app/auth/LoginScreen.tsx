@@ -25,7 +25,11 @@ export function LoginScreen(session: AuthSession) {
   if (form.mode === 'signup') {
     return (
       <SignUpScreen
-        {...{ serverUrl, signup, requestVerify, login, leaveSignIn }}
+        serverUrl={serverUrl}
+        signup={signup}
+        requestVerify={requestVerify}
+        login={login}
+        leaveSignIn={leaveSignIn}
         initial={{ ...form.signUp, email: form.email }}
         onDone={({ email, ...signUp }) => act.returnWith(email, signUp)}
       />

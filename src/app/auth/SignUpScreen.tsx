@@ -123,7 +123,13 @@ export function SignUpScreen({
 
   if (sentTo !== null) {
     return (
-      <CheckEmailStep {...{ requestVerify, login }} email={sentTo} password={form.password} onDone={leave} />
+      <CheckEmailStep
+        requestVerify={requestVerify}
+        login={login}
+        email={sentTo}
+        password={form.password}
+        onDone={leave}
+      />
     );
   }
 

@@ -169,8 +169,13 @@ export function useLoginForm({ serverUrl, login, requestVerify, redeemLink, setS
     /** Returns from the sign-up or reset screen with what was typed there. */
     returnWith: (email: string, signUp = form.signUp) =>
       change({
-        ...{ mode: 'login', email: email.trim(), password: '', signUp },
-        ...{ error: null, failure: null, notice: null },
+        mode: 'login',
+        email: email.trim(),
+        password: '',
+        signUp,
+        error: null,
+        failure: null,
+        notice: null,
       }),
   };
 }

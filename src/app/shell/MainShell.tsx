@@ -102,7 +102,7 @@ function Views() {
   const isOpen = Boolean(selfUserId && (Object.values(place).some(Boolean) || time || searchOpen));
   return (
     <>
-      {selfUserId && isOpen && <OpenedView {...{ selfUserId, time, place }} />}
+      {selfUserId && isOpen && <OpenedView selfUserId={selfUserId} time={time} place={place} />}
       <Activity mode={isOpen ? 'hidden' : 'visible'}>
         <TabsView />
       </Activity>

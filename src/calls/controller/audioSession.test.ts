@@ -22,9 +22,12 @@ beforeEach(() => {
     prefs,
     callAudio: {
       canRoute: true,
-      ...{ start: note('start'), stop: note('stop') },
-      ...{ startRinging() {}, stopRinging() {} },
-      ...{ startRingback: note('ringback'), stopRingback: note('no ringback') },
+      start: note('start'),
+      stop: note('stop'),
+      startRinging() {},
+      stopRinging() {},
+      startRingback: note('ringback'),
+      stopRingback: note('no ringback'),
       forceSpeaker: (on) => void did.push(on ? 'speaker' : 'free'),
       onDevices(listener) {
         devices = listener;

@@ -39,7 +39,11 @@ describe('the room', () => {
     device.rooms.last().accept();
     expect(device.rooms.last().frames).toEqual([
       {
-        ...{ type: 'join', room: 'r', name: 'Me', protocol: 5, sessionId: 'session' },
+        type: 'join',
+        room: 'r',
+        name: 'Me',
+        protocol: 5,
+        sessionId: 'session',
         clientId: expect.any(String),
       },
     ]);

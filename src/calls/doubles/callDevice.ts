@@ -130,7 +130,9 @@ export function startCallDevice(real: Partial<CallHosts> = {}) {
     get isLive() {
       return line.isLive;
     },
-    ...{ sends, send, awaitLive },
+    sends,
+    send,
+    awaitLive,
   };
   const gateway = createGatewaySyncs(
     channel,
@@ -139,14 +141,19 @@ export function startCallDevice(real: Partial<CallHosts> = {}) {
   );
   const calls = createCalls(gateway, {
     ...devices.hosts,
-    ...{ clock, appState, dialogs, session },
+    appState,
+    dialogs,
+    session,
     prefs: createStore(DEFAULT_PREFS),
     openSocket: rooms.open,
     secureStore: createFakeSecureStore(),
     onMissedCall: ({ userId }) => void missed.push(userId),
     notices: { showNotice: (text) => void told.push(text), dismiss: () => void told.splice(0) },
     connection: () => ({
-      ...{ features, authed: true, presenceLive: true, updateRequired: null },
+      features,
+      authed: true,
+      presenceLive: true,
+      updateRequired: null,
       getIceServers: () => [],
       getSessionId: () => 'session',
       holdsChanges: () => false,
@@ -162,7 +169,17 @@ export function startCallDevice(real: Partial<CallHosts> = {}) {
   const atRest = clock.pending;
 
   return {
-    ...{ clock, appState, rooms, dialogs, devices, line, features, session, calls, hub, stop },
+    clock,
+    appState,
+    rooms,
+    dialogs,
+    devices,
+    line,
+    features,
+    session,
+    calls,
+    hub,
+    stop,
     /** What is still open or waited for because of a call; empty without one. */
     get held(): string[] {
       const lines = rooms.sockets.filter(({ readyState }) => ['connecting', 'open'].includes(readyState));

@@ -39,9 +39,17 @@ test('a report becomes one sample, in which the last known value of a field coun
 
 test('missing values stay empty', () => {
   const nothing = {
-    ...{ rtt: null, availableOutgoingBitrate: null, packetsLost: 0, packetsReceived: 0, bytesReceived: 0 },
-    ...{ inboundVideoCodec: null, powerEfficientDecoder: null, outboundVideoCodec: null },
-    ...{ targetBitrate: null, qualityLimitationReason: null, powerEfficientEncoder: null },
+    rtt: null,
+    availableOutgoingBitrate: null,
+    packetsLost: 0,
+    packetsReceived: 0,
+    bytesReceived: 0,
+    inboundVideoCodec: null,
+    powerEfficientDecoder: null,
+    outboundVideoCodec: null,
+    targetBitrate: null,
+    qualityLimitationReason: null,
+    powerEfficientEncoder: null,
   };
   expect(emptyStatsSample()).toEqual(nothing);
   expect(parseStatsReport(report({ ...inbound, codecId: 'gone' }, { type: 'codec' }))).toEqual(nothing);

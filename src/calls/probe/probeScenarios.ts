@@ -45,10 +45,16 @@ async function inspect(stage: Stage) {
   const { a, b } = stage;
   return {
     ...lines(stage),
-    ...{ routingA: a.routing(), routingB: b.routing() },
-    ...{ videoLandingsA: a.videoLandings, videoLandingsB: b.videoLandings },
-    ...{ framesByMidA: await a.videoFramesByMid(), framesByMidB: await b.videoFramesByMid() },
-    ...{ bindsA: a.binds, bindsB: b.binds, reroutesA: a.reroutes, attachesA: a.attaches },
+    routingA: a.routing(),
+    routingB: b.routing(),
+    videoLandingsA: a.videoLandings,
+    videoLandingsB: b.videoLandings,
+    framesByMidA: await a.videoFramesByMid(),
+    framesByMidB: await b.videoFramesByMid(),
+    bindsA: a.binds,
+    bindsB: b.binds,
+    reroutesA: a.reroutes,
+    attachesA: a.attaches,
     offers: { A: a.offersSent, B: b.offersSent },
   };
 }
@@ -91,7 +97,8 @@ export const scenarios: readonly Scenario[] = [
       const isReproduced = final.AmLines.video >= 4 && isUntracked(final);
       return {
         verdict: isReproduced ? 'REPRODUCED (m-line proliferation + untracked landings)' : 'NOT-REPRODUCED',
-        ...{ afterJoin, final },
+        afterJoin,
+        final,
       };
     },
   },
@@ -120,7 +127,8 @@ export const scenarios: readonly Scenario[] = [
         verdict: isFixed
           ? 'FIXED (2 video m-lines, routing correct, no offer storm)'
           : `FIX-FAILED (${found.join(' ')})`,
-        ...{ afterJoin, final },
+        afterJoin,
+        final,
       };
     },
   },
@@ -138,7 +146,8 @@ export const scenarios: readonly Scenario[] = [
       const association = JSON.stringify(nativeAssociation);
       return {
         verdict: `native association: ${association} -> ${final.AmLines.video} video m-lines`,
-        ...{ final, nativeAssociation },
+        final,
+        nativeAssociation,
       };
     },
   },
@@ -213,7 +222,8 @@ export const scenarios: readonly Scenario[] = [
           isRight(routingB) && AmLines.video === 2 && flowing >= 2
             ? 'FIXED (deferred screen attach -> screen slot; camera -> camera slot; 2 video m-lines)'
             : `FIX-FAILED (routing=${routing} mlines=${AmLines.video} frames=${frames})`,
-        ...{ afterJoin, final },
+        afterJoin,
+        final,
       };
     },
   },

@@ -69,7 +69,16 @@ export class TransferBoard<Own extends object> {
     const [fromUserId, toUserId] =
       direction === 'incoming' ? [otherUserId, selfId()] : [selfId(), otherUserId];
     const view: TransferView = {
-      ...{ transferId, direction, fromUserId, toUserId, otherUserId, name, size, mime, mode, phase },
+      transferId,
+      direction,
+      fromUserId,
+      toUserId,
+      otherUserId,
+      name,
+      size,
+      mime,
+      mode,
+      phase,
       ...(sha256 && { sha256 }),
       progress: 0,
       ts: this.viewOf(transferId)?.ts ?? nowWith(otherUserId),

@@ -6,7 +6,12 @@ import { RunningSends } from './runningSends';
 import type { UploadJob } from './upload';
 
 const image = (mediaId: string, more: Partial<Attachment> = {}): Attachment => ({
-  ...{ mediaId, kind: 'image', mime: 'image/webp', name: `${mediaId}.webp`, bytes: 4, sha256: 'a' },
+  mediaId,
+  kind: 'image',
+  mime: 'image/webp',
+  name: `${mediaId}.webp`,
+  bytes: 4,
+  sha256: 'a',
   ...more,
 });
 
@@ -33,7 +38,10 @@ function start(hosts: Partial<ForwardMediaHosts> = {}) {
   const forward = (attachments: readonly Attachment[], body = 'Hi', signal = new AbortController().signal) =>
     carry({ body, attachments, senderId: 'ann' }, 'dm:bob', 'wait', signal);
   return {
-    ...{ outcomes, discard, upload, forward },
+    outcomes,
+    discard,
+    upload,
+    forward,
     grant: (next: string | undefined) => {
       tier = next;
     },

@@ -106,7 +106,9 @@ export function createForwardMedia(hosts: ForwardMediaHosts): CarryMedia {
     const hasText = body.trim() !== '';
     const tiered = isTiered(to);
     const plan = await planForwardMedia({
-      ...{ attachments, tiered, waiting: mode },
+      attachments,
+      tiered,
+      waiting: mode,
       choice: choice(),
       direct: takes().direct && tiered,
       load: (attachment) => load(attachment, senderId),

@@ -60,20 +60,18 @@ function start({ store, media } = disk()) {
     post,
   });
   return {
-    ...{
-      sends,
-      running,
-      drafts,
-      unsent,
-      retentions,
-      end,
-      onFull,
-      showNotice,
-      discard,
-      post,
-      upload,
-      message,
-    },
+    sends,
+    running,
+    drafts,
+    unsent,
+    retentions,
+    end,
+    onFull,
+    showNotice,
+    discard,
+    post,
+    upload,
+    message,
     finish: (result: UploadResult) => finish(result),
     setPicks: (next: PreparedPicks) => {
       picks = next;

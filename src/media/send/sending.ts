@@ -67,11 +67,19 @@ export function createSending(hosts: SendingHosts): Sending {
   const uploads = createUploads({ sync, io, store });
   const picking = createPicking({
     ...hosts,
-    ...{ videos, shrinkVideo, takes: offers },
+    videos,
+    shrinkVideo,
+    takes: offers,
   });
   const unsent = new UnsentMedia(hosts.unsentCell, hosts.media, () => hosts.notices.showNotice(NOT_KEPT));
   const sends = new MediaSends({
-    ...{ clock, running, retentions, unsent, uploads, picking, drafts },
+    clock,
+    running,
+    retentions,
+    unsent,
+    uploads,
+    picking,
+    drafts,
     notices: hosts.notices,
   });
   let stop = () => {};
@@ -79,7 +87,11 @@ export function createSending(hosts: SendingHosts): Sending {
     picking,
     sends,
     carryMedia: createForwardMedia({
-      ...{ uploads, store, selfId, sends: running, takes: offers },
+      uploads,
+      store,
+      selfId,
+      sends: running,
+      takes: offers,
       fetch: client.ensure,
       isTiered: (ref) => offers().tiers && mediaTierApplies(ref, offers().epochs),
       choice: hosts.defaultRetention,

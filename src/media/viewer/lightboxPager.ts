@@ -44,8 +44,11 @@ export class LightboxPager implements Readable<PagerView> {
     private readonly actions?: PagerActions,
   ) {
     this.store = createStore<PagerView>({
-      ...{ index: first, isWaiting: false },
-      ...{ canGoBack: false, canGoOn: false, failedAtEnd: false },
+      index: first,
+      isWaiting: false,
+      canGoBack: false,
+      canGoOn: false,
+      failedAtEnd: false,
     });
     this.leave = pictures.subscribe(this.settle);
     this.settle();

@@ -5,7 +5,12 @@ import type { Attachment, MediaLoadOutcome } from '../../vocabulary/files/media'
 import { ShownFile } from './shownFile';
 
 const attachment: Attachment = {
-  ...{ mediaId: 'a', kind: 'file', mime: 'text/plain', name: 'a.txt', bytes: 4, sha256: 'a' },
+  mediaId: 'a',
+  kind: 'file',
+  mime: 'text/plain',
+  name: 'a.txt',
+  bytes: 4,
+  sha256: 'a',
 };
 
 /** A file's card, whose downloads end when the test says so. */
@@ -36,7 +41,10 @@ function start(loadsByItself = false) {
     store: { ready: Promise.resolve(), subscribe: store.add },
   });
   return {
-    ...{ file, ensure, keys, progress },
+    file,
+    ensure,
+    keys,
+    progress,
     end: (outcome: MediaLoadOutcome['outcome']) => end({ outcome }),
     becomes: (state: string) => vi.waitFor(() => expect(file.get()).toBe(state)),
     setLocal(now: boolean) {

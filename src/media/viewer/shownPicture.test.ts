@@ -5,7 +5,12 @@ import type { Attachment, MediaLoadOutcome, MediaRequestState } from '../../voca
 import { type PictureManner, ShownPicture } from './shownPicture';
 
 const attachment: Attachment = {
-  ...{ mediaId: 'a', kind: 'image', mime: 'image/webp', name: 'a.webp', bytes: 4, sha256: 'a' },
+  mediaId: 'a',
+  kind: 'image',
+  mime: 'image/webp',
+  name: 'a.webp',
+  bytes: 4,
+  sha256: 'a',
 };
 const MINUTE = 60_000;
 
@@ -48,7 +53,12 @@ function start(manner: Partial<PictureManner> = {}, loads = true) {
     },
   );
   return {
-    ...{ clock, picture, ensure, requestMedia, keys, reconnects },
+    clock,
+    picture,
+    ensure,
+    requestMedia,
+    keys,
+    reconnects,
     state: () => picture.get().state,
     /** The picture is in the store, however it came there. */
     arrive() {

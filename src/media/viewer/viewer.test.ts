@@ -10,7 +10,9 @@ import { MediaGallery } from './mediaGallery';
 const page = (from: number, n: number, kind: string, hasMore = true): MediaHistoryPage => ({
   hasMore,
   items: Array.from({ length: n }, (_, i) => ({
-    ...{ messageId: `m${from - i}`, fromUserId: 'ann', ts: from - i },
+    messageId: `m${from - i}`,
+    fromUserId: 'ann',
+    ts: from - i,
     attachments: [{ mediaId: `p${from - i}`, kind } as Attachment],
   })),
 });

@@ -69,7 +69,13 @@ export class OwnDevices {
       const { roster, sig, claimSig, link, keys, keptSdIds, revokeSdIds } = made;
       const frame = {
         type: 'secret-identity-reset' as const,
-        ...{ roster, sig, claimSig, link, keys, keptSdIds, revokeSdIds },
+        roster,
+        sig,
+        claimSig,
+        link,
+        keys,
+        keptSdIds,
+        revokeSdIds,
       };
       const answer = await core.still(login, core.write(login, 'reset', frame));
       const heard = isPassing(answer) ? { ok: false, refused: 'unanswered' } : answer;

@@ -187,7 +187,12 @@ export class Recovery {
     const { roster, sig, claimSig, recAuthSig, keys, blob, revokeSdIds, link } = made;
     const frame = {
       type: 'secret-recovery-restore' as const,
-      ...{ roster, sig, claimSig, recAuthSig, keys, blob },
+      roster,
+      sig,
+      claimSig,
+      recAuthSig,
+      keys,
+      blob,
       ...(revokeSdIds.length > 0 && { revokeSdIds }),
       ...(link && { link }),
     };

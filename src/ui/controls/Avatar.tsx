@@ -47,7 +47,9 @@ function Picture({ url, size, borderRadius, onError }: AvatarImageProps) {
   if (failed) return null;
   return (
     <CheckedPicture
-      {...{ url, size, borderRadius }}
+      url={url}
+      size={size}
+      borderRadius={borderRadius}
       onError={() => {
         setFailed(true);
         onError?.();

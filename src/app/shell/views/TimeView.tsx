@@ -16,7 +16,7 @@ interface TimeViewProps {
 /** A screen about the working time of a company. */
 export function TimeView({ selfUserId, place }: TimeViewProps) {
   const community = useGatewayValue(usePhone().gateway, (g) => g.communities.all.get(place.communityId));
-  return community ? <TimeScreen {...{ selfUserId, place, community }} /> : null;
+  return community ? <TimeScreen selfUserId={selfUserId} place={place} community={community} /> : null;
 }
 
 function TimeScreen({ selfUserId, place, community }: TimeViewProps & { readonly community: Community }) {

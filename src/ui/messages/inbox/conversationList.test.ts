@@ -56,8 +56,13 @@ const opened = (body: string, fromUserId = 'ann') => ({ body, fromUserId, secret
 
 test('a running call is listed, also with a friend who never wrote', () => {
   const missed = (ts: number): CallEvent => ({
-    ...{ id: `${ts}`, ts, callerId: 'ann', calleeId: 'me' },
-    ...{ outcome: 'missed', kind: 'voice', durationSec: 0 },
+    id: `${ts}`,
+    ts,
+    callerId: 'ann',
+    calleeId: 'me',
+    outcome: 'missed',
+    kind: 'voice',
+    durationSec: 0,
   });
   const rows = buildConversationList({
     ...nothing,

@@ -30,6 +30,13 @@ export function useConversationRows(
   const [build] = useState(conversationListBuilder);
   return build({
     selfId: selfUserId ?? '',
-    ...{ friends, dms, dmCalls, callEvents, groups, summaries, blockedIds, secret },
+    friends,
+    dms,
+    dmCalls,
+    callEvents,
+    groups,
+    summaries,
+    blockedIds,
+    secret,
   });
 }

@@ -32,7 +32,9 @@ export function mediaMeans({
   const { canSend, videos, files, tiers, epochs, direct } = media.offers();
   return {
     attachable: canSend && writing.canAttach,
-    ...{ videos, files, direct },
+    videos,
+    files,
+    direct,
     tiers: tiers && mediaTierApplies(ref, epochs),
   };
 }

@@ -21,7 +21,12 @@ async function start({ microphone = { granted: true, askable: false }, inCall = 
   const close = vi.fn();
   const light = vi.fn();
   const openCamera = vi.fn(async () => ({
-    ...{ takePicture, record, close, light, hasLight: true, stream: {} as MediaStream },
+    takePicture,
+    record,
+    close,
+    light,
+    hasLight: true,
+    stream: {} as MediaStream,
     onLost(listener: () => void) {
       lose = listener;
       return () => {};
@@ -29,14 +34,23 @@ async function start({ microphone = { granted: true, askable: false }, inCall = 
   }));
   const requestMicrophone = vi.fn(async () => {});
   const camera = new CaptureCamera({
-    ...{ openCamera, clock, requestMicrophone },
+    openCamera,
+    clock,
+    requestMicrophone,
     videoAllowed: () => true,
     call: () => ({ inCall, cameraOn: false }),
     microphone: () => microphone,
   });
   await camera.open();
   return {
-    ...{ camera, clock, takePicture, record, close, light, openCamera, requestMicrophone },
+    camera,
+    clock,
+    takePicture,
+    record,
+    close,
+    light,
+    openCamera,
+    requestMicrophone,
     now: camera.store.get,
     endVideo: () => endVideo(),
     lose: () => lose(),

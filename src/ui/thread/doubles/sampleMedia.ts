@@ -31,7 +31,12 @@ const FEATURES = {
 };
 
 export const sampleAttachment = (mediaId: string, more: Partial<Attachment> = {}): Attachment => ({
-  ...{ mediaId, kind: 'image', mime: 'image/webp', name: `${mediaId}.webp`, bytes: 2048, sha256: '' },
+  mediaId,
+  kind: 'image',
+  mime: 'image/webp',
+  name: `${mediaId}.webp`,
+  bytes: 2048,
+  sha256: '',
   ...more,
 });
 
@@ -63,7 +68,8 @@ export function sampleMedia(folder: Folder = createMemoryFolder()) {
     reportBadReserve() {},
   };
   const client = createMediaClient({
-    ...{ sync, store },
+    sync,
+    store,
     io: { receiveFile: () => Promise.reject(new Error('The server holds nothing')) },
     features: () => FEATURES,
     selfIdRef: { current: 'me' },
@@ -72,7 +78,9 @@ export function sampleMedia(folder: Folder = createMemoryFolder()) {
     appState: createFakeAppState(),
   });
   const media: ConversationMedia = {
-    ...{ client, store, sync },
+    client,
+    store,
+    sync,
     direct: {
       watchDirect: silent,
       wantDirect: (mediaId) => void wanted.push(mediaId),
@@ -87,7 +95,12 @@ export function sampleMedia(folder: Folder = createMemoryFolder()) {
     offers: () => mediaOffers(FEATURES),
   };
   return {
-    ...{ media, store, reasons, wanted, history, deletions },
+    media,
+    store,
+    reasons,
+    wanted,
+    history,
+    deletions,
     setDirect(mediaId: string, view: DirectView) {
       directViews.set(mediaId, view);
       directListeners.call(mediaId);

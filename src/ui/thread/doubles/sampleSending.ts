@@ -59,7 +59,14 @@ export function sampleSending() {
     sending: { get: async () => ({ sends, picking }) as unknown as Sending },
   };
   return {
-    ...{ media, drafts, running, retentions, showNotice, pickMedia, prepare, upload },
+    media,
+    drafts,
+    running,
+    retentions,
+    showNotice,
+    pickMedia,
+    prepare,
+    upload,
     finish: (result: UploadResult) => finish(result),
     setOffers(change: Partial<MediaOffers>) {
       offers = { ...offers, ...change };

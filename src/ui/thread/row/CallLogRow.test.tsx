@@ -45,7 +45,8 @@ test('calling back is possible only while no other call is running', async () =>
       event={{ ...event, outcome: 'answered', durationSec: 3725 }}
       selfUserId="ann"
       gapAbove
-      {...{ onCallBack, callBackDisabled }}
+      onCallBack={onCallBack}
+      callBackDisabled={callBackDisabled}
     />
   );
   const screen = await render(row(true));

@@ -13,7 +13,13 @@ test('reactions stand in the order of their first use, and a press takes back on
     { emoji: '🍋', userId: 'ann' },
   ];
   const chips = (canToggle: boolean) => (
-    <MessageReactions {...{ reactions, canToggle, onToggle }} selfUserId="me" mine={false} />
+    <MessageReactions
+      reactions={reactions}
+      canToggle={canToggle}
+      onToggle={onToggle}
+      selfUserId="me"
+      mine={false}
+    />
   );
   const screen = await render(chips(true));
   const buttons = () => page.getByRole('button').elements();
@@ -41,7 +47,7 @@ test('only emoji count as reactions, and of very many the most used and one’s 
     ...['ann', 'ben'].map((userId) => ({ emoji: '🔥', userId })),
     { emoji: '🎉', userId: 'me' },
   ];
-  await render(<MessageReactions {...{ reactions }} selfUserId="me" mine={false} onToggle={() => {}} />);
+  await render(<MessageReactions reactions={reactions} selfUserId="me" mine={false} onToggle={() => {}} />);
   const chips = page.getByRole('button').elements();
   expect(chips.slice(-2).map(({ textContent }) => textContent)).toEqual(['🔥2', '🎉1']);
   await expect.element(page.getByText(`+${rare.length + 2 - chips.length}`)).toBeVisible();

@@ -41,7 +41,10 @@ function GallerySheet({ conversationRef }: { readonly conversationRef: Conversat
   const pictures = useMemo(
     () =>
       entries.map(({ att: attachment, fromUserId: senderId, messageId }) => ({
-        ...{ attachment, senderId, conversationRef, messageId },
+        attachment,
+        senderId,
+        conversationRef,
+        messageId,
       })),
     [entries, conversationRef],
   );

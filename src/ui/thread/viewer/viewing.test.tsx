@@ -88,7 +88,9 @@ test('a file that was sent directly still has its name after a restart', async (
 });
 
 const entry = (id: string, fromUserId: string, month: number) => ({
-  ...{ messageId: `m-${id}`, fromUserId, ts: new Date(2026, month, 3).getTime() },
+  messageId: `m-${id}`,
+  fromUserId,
+  ts: new Date(2026, month, 3).getTime(),
   attachments: [sampleAttachment(id)],
 });
 

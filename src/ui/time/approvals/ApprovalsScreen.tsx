@@ -93,7 +93,9 @@ export function ApprovalsScreen(props: ApprovalsScreenProps) {
               {rows.length === 0 && loaded && <HintLine>Nothing is waiting for you.</HintLine>}
               {rows.length > 0 && offline && <Why>{HOURS_OFFLINE}</Why>}
             </LiveRegion>
-            {!held && <LoadState {...{ offline, failed }} what="The requests" onRetry={approvals.retry} />}
+            {!held && (
+              <LoadState offline={offline} failed={failed} what="The requests" onRetry={approvals.retry} />
+            )}
             {rows.map((row) => (
               <DecideRow
                 key={`${row.item.kind} ${row.item.id}`}

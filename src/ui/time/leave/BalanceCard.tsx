@@ -101,7 +101,7 @@ function YearSwitch({ year, onChange }: YearSwitchProps) {
 function Balance({ t, onRetry }: { readonly t: MyTimeState; readonly onRetry: () => void }) {
   const { balance, balanceSentence, year, pots, pendingMinutes, offline, loadTimedOut } = t;
   if (!balance || !balanceSentence)
-    return <LoadState {...{ offline, onRetry }} failed={loadTimedOut} what="Your leave balance" />;
+    return <LoadState offline={offline} onRetry={onRetry} failed={loadTimedOut} what="Your leave balance" />;
   const { state, headline, secondary } = balanceSentence;
   if (state === 'unset') {
     return (

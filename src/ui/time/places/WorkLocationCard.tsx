@@ -61,7 +61,14 @@ export function WorkLocationCard(props: WorkLocationCardProps) {
 
   if (workLocationsPaused(community, features)) {
     const withUsualWeek = features.workPatterns === true;
-    return <PausedMarks {...{ community, clearMarks, withUsualWeek, online }} />;
+    return (
+      <PausedMarks
+        community={community}
+        clearMarks={clearMarks}
+        withUsualWeek={withUsualWeek}
+        online={online}
+      />
+    );
   }
   if (!enabled) return null;
 
@@ -82,7 +89,7 @@ export function WorkLocationCard(props: WorkLocationCardProps) {
           that.
         </HintLine>
       ) : read.covers(day, day) ? (
-        <PeopleAtWork {...{ day, selfId, t, read, absences, onRetry }}>
+        <PeopleAtWork day={day} selfId={selfId} t={t} read={read} absences={absences} onRetry={onRetry}>
           <View style={styles.buttons}>
             <ActionButton label="Where I work" onPress={() => setOpen('day')} />
             {features.workPatterns && (

@@ -72,7 +72,9 @@ export function RequestsCard({ t, gateway, onRetry }: RequestsCardProps) {
   const { count, showAll } = useFirstFew(items.length, FIRST_SHOWN);
   return (
     <Card title="My requests">
-      {isWaiting && <LoadState {...{ offline, onRetry }} failed={t.loadTimedOut} what="Your requests" />}
+      {isWaiting && (
+        <LoadState offline={offline} onRetry={onRetry} failed={t.loadTimedOut} what="Your requests" />
+      )}
       {!isWaiting && items.length === 0 && (
         <HintLine>Nothing yet. Asking for time off shows what it costs before you send it.</HintLine>
       )}

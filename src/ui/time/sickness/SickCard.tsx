@@ -68,7 +68,7 @@ export function SickCard({ community, t, gateway, onFilling }: SickCardProps) {
         </Text>
       )}
       {!mine ? (
-        <LoadState {...{ offline, failed }} what="Your sick reports" onRetry={model.retry} />
+        <LoadState offline={offline} failed={failed} what="Your sick reports" onRetry={model.retry} />
       ) : current ? (
         <OpenReport key={current.id} report={current} {...shared} />
       ) : backLater?.recoveredDay ? (
