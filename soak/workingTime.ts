@@ -42,7 +42,7 @@ function openScreens({ app, userId }: Device, companyId: string, today: Calendar
   const myTime = createMyTime(gateway, company, userId, clock);
   const approvals = createApprovals(gateway, company, userId, (day) => day, clock);
   const sick = createSickReports(gateway, company, clock, { decider: false });
-  const work = createWorkRead(gateway, company, clock);
+  const work = createWorkRead(gateway, company, userId, clock);
   const ends = [myTime, approvals, sick, work].map((screen) => screen.open());
   work.setRange({ fromDay: today, toDay: shiftDay(today, DAYS_MARKED) });
   return {

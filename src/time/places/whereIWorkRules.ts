@@ -1,5 +1,5 @@
 // Turns the fields of the "Where I work" form into a write, and checks whether it can be saved.
-import { type CalendarDay, daysBetween, weekdayOfDay } from '../../vocabulary/dates/calendar';
+import { type CalendarDay, daysBetween, shiftDay, weekdayOfDay } from '../../vocabulary/dates/calendar';
 import { workPatternParts } from './usualWeek';
 import {
   applyWorkLocationToDay,
@@ -46,6 +46,8 @@ export interface WorkDayMark {
   readonly loc: WorkLocation;
   /** The member's own mark behind this line; null if it comes from the usual week. */
   readonly span: WorkLocationSpan | null;
+  /** The days after that mark aren't loaded, so its end isn't known. */
+  readonly mayGoOn: boolean;
   /** The line comes from the usual week. */
   readonly usual: boolean;
 }
@@ -59,7 +61,7 @@ const workSpanOn = (
   spans.find((span) => span.part === part && span.fromDay <= day && span.toDay >= day) ?? null;
 
 export function workDayMarks(
-  read: Pick<WorkDays, 'byUser' | 'dayOf' | 'ownDayOf'>,
+  read: Pick<WorkDays, 'byUser' | 'covers' | 'dayOf' | 'ownDayOf'>,
   userId: string,
   day: CalendarDay,
 ): WorkDayMark[] {
@@ -69,7 +71,8 @@ export function workDayMarks(
     const loc = shown[part];
     const usual = usualParts[part];
     const span = usual ? null : workSpanOn(read.byUser.get(userId) ?? [], day, part);
-    return loc ? [{ part, loc, span, usual }] : [];
+    const next = span && shiftDay(span.toDay, 1);
+    return loc ? [{ part, loc, span, mayGoOn: next !== null && !read.covers(next, next), usual }] : [];
   });
 }
 

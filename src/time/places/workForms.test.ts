@@ -11,6 +11,7 @@ import {
   WORK_FORM_NOTHING_TO_CLEAR,
   WORK_FORM_REPLACES_HALVES,
   WORK_FORM_UNCHANGED,
+  workDayMarks,
 } from './whereIWorkRules';
 import { clampDays, type WorkLocation, type WorkLocationPart } from './workDays';
 import { createWorkRead, type WorkRead } from './workRead';
@@ -45,7 +46,7 @@ function start(fields: Partial<Community> = {}) {
     { features, community: { ...company, ...fields } },
     createFakeClock(Date.UTC(2026, 2, 4, 9)),
   );
-  read = createWorkRead(desk.gateway, company, desk.clock);
+  read = createWorkRead(desk.gateway, company, 'ann', desk.clock);
   landed = 0;
 }
 
@@ -119,6 +120,23 @@ test('a mark that goes on beyond the days on the screen is loaded to its end, so
     ['2026-05-04', '2026-06-02'],
   ]);
   expect(formFor(TODAY).get().stretch).toMatchObject({ fromDay: MONDAY, toDay: '2026-05-20' });
+});
+
+test('a colleague’s mark that goes on beyond the days on the screen loads nothing more, and has no known end', () => {
+  const days = { fromDay: MONDAY, toDay: '2026-03-22' };
+  const week = on(MONDAY, office, 'day', '2026-03-08');
+  const members = [
+    { userId: 'boss', spans: [on(MONDAY, home, 'day', days.toDay)] },
+    { userId: 'ann', spans: [week] },
+  ];
+  desk.take('work-patterns', { members: [] });
+  read.open();
+  read.setRange(days);
+  desk.sent();
+  desk.take('work-locations', { ...days, members, offices: [] });
+  expect(desk.sent()).toEqual([]);
+  const marksOf = (userId: string) => workDayMarks(read.get(), userId, TODAY);
+  expect([...marksOf('boss'), ...marksOf('ann')]).toMatchObject([{ mayGoOn: true }, { mayGoOn: false }]);
 });
 
 test('usual weeks are drawn where no own mark stands, and only of members', () => {

@@ -105,22 +105,28 @@ function drawnOver(byUser: Spans, weeks: ByUser<UsualWeek>, ranges: readonly Day
 }
 
 /**
- * The days after the loaded ones, if a mark reaches the end of these: it may go on, and would be shown, and changed, as
- * if it ended there.
+ * The days after the loaded ones, if a mark of the member's own reaches the end of these: it may go on, and would be
+ * changed as if it ended there. Others' marks can't be changed, and are shown without their end.
  */
 function daysOfOpenMarks(
   wanted: DaySpan | null,
   marks: HeldWorkLocations | undefined,
   window: DaySpan,
+  selfId: string,
 ): DaySpan | null {
   if (!wanted || !marks || marks.stale) return null;
   const held = marks.ranges.find((range) => range.toDay >= wanted.toDay);
   if (!held) return null;
-  const isOpen = [...marks.byUser.values()].some((spans) => spans.some(({ toDay }) => toDay === held.toDay));
+  const isOpen = marks.byUser.get(selfId)?.some(({ toDay }) => toDay === held.toDay);
   return isOpen ? clampDays({ fromDay: shiftDay(held.toDay, 1), toDay: window.toDay }, window) : null;
 }
 
-export function createWorkRead(gateway: TimeGateway, first: Community, clock: Clock): WorkRead {
+export function createWorkRead(
+  gateway: TimeGateway,
+  first: Community,
+  selfId: string,
+  clock: Clock,
+): WorkRead {
   const { id } = first;
   const range = createStore<DaySpan | null>(null);
   const marksCycle = createAskCycle(gateway, id, clock);
@@ -198,7 +204,7 @@ export function createWorkRead(gateway: TimeGateway, first: Community, clock: Cl
     follow() {
       const now = read();
       const { gap, needsWeeks } = missingOf(now);
-      const next = gap ?? beyondOf(now.wanted, now.marks, now.window);
+      const next = gap ?? beyondOf(now.wanted, now.marks, now.window, selfId);
       const fromDay = next?.fromDay ?? '';
       const toDay = next ? earlierDay(next.toDay, shiftDay(fromDay, MAX_WORK_LOCATION_RANGE_DAYS - 1)) : '';
       const { workPlaces } = gateway;

@@ -25,10 +25,11 @@ export interface MarkLinesProps {
 }
 
 /** Says if a mark holds every week, or for several days in a row. */
-function reachOf({ span, usual }: WorkDayMark, day: CalendarDay, today: CalendarDay): string {
+function reachOf({ span, mayGoOn, usual }: WorkDayMark, day: CalendarDay, today: CalendarDay): string {
   if (usual) return ` · every ${WEEKDAY_NAMES[weekdayOfDay(day)]}`;
   if (!span || span.fromDay === span.toDay) return '';
-  return ` · ${calendarDayLabel(span.fromDay, today)} – ${calendarDayLabel(span.toDay, today)}`;
+  const from = calendarDayLabel(span.fromDay, today);
+  return mayGoOn ? ` · from ${from}` : ` · ${from} – ${calendarDayLabel(span.toDay, today)}`;
 }
 
 /** Where one person works on one day. */

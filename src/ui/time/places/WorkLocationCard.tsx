@@ -40,7 +40,7 @@ interface WorkLocationCardProps {
 export function WorkLocationCard(props: WorkLocationCardProps) {
   const { community, selfId, t, gateway, clearMarks, onRetry } = props;
   const { todayKey } = t;
-  const [read, places] = useScreenModel(() => createWorkRead(gateway, community, systemClock));
+  const [read, places] = useScreenModel(() => createWorkRead(gateway, community, selfId, systemClock));
   const [absences, team] = useScreenModel(() => createTeamAbsences(gateway, community, selfId, systemClock));
   const features = useGatewayValue(gateway, (g) => g.features);
   const online = useGatewayValue(gateway, (g) => g.authed);
