@@ -11,40 +11,43 @@ export interface SafeInsets {
 
 const SIDES = ['top', 'right', 'bottom', 'left'] as const;
 
+const inset = (side: string) => `env(safe-area-inset-${side}, 0px)`;
+
 let insets: SafeInsets | undefined;
 
-/** Only CSS knows the insets, so they are read from the padding of a hidden element. */
-function measure(): SafeInsets {
-  const probe = document.createElement('div');
-  const sides = SIDES.map((side) => `env(safe-area-inset-${side}, 0px)`);
-  probe.style.cssText = `position:fixed;visibility:hidden;padding:${sides.join(' ')}`;
-  document.body.append(probe);
+const listeners = createListeners<void>();
+
+const measure = (probe: HTMLElement): SafeInsets => {
   const style = getComputedStyle(probe);
-  const found = {
+  return {
     top: Number.parseFloat(style.paddingTop),
     right: Number.parseFloat(style.paddingRight),
     bottom: Number.parseFloat(style.paddingBottom),
     left: Number.parseFloat(style.paddingLeft),
   };
-  probe.remove();
-  return found;
-}
+};
 
-const listeners = createListeners<void>();
-
-function remeasure(): void {
-  const next = measure();
-  if (insets && SIDES.every((side) => next[side] === insets?.[side])) return;
-  insets = next;
-  listeners.call();
+/**
+ * Only CSS knows the insets, so a hidden element has them as its padding. They change without an event, and later than
+ * the size of the page, so the size of that element is watched. It has a width and a height so that its size changes
+ * also when the phone is turned upside down and two opposite insets swap.
+ */
+function watch(): SafeInsets {
+  const probe = document.createElement('div');
+  const padding = SIDES.map(inset).join(' ');
+  probe.style.cssText = `position:fixed;visibility:hidden;padding:${padding};width:${inset('right')};height:${inset('bottom')}`;
+  document.body.append(probe);
+  new ResizeObserver(() => {
+    const next = measure(probe);
+    if (SIDES.every((side) => next[side] === insets?.[side])) return;
+    insets = next;
+    listeners.call();
+  }).observe(probe, { box: 'border-box' });
+  return measure(probe);
 }
 
 function read(): SafeInsets {
-  if (!insets) {
-    insets = measure();
-    // Never removed: the screen may be turned while no component listens.
-    window.addEventListener('resize', remeasure);
-  }
+  insets ??= watch();
   return insets;
 }
 
