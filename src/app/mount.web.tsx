@@ -6,6 +6,9 @@ Object.assign(globalThis, { global: globalThis });
 
 /** Fills the page with the root screen. */
 export function mount(Root: ComponentType): void {
+  // In Safari's engine, a page that loads anew may find this mark from before the reload. react-native-web would then
+  // never listen for long presses.
+  Reflect.deleteProperty(window, '__reactResponderSystemActive');
   createRoot(document.getElementById('root')!).render(
     <StrictMode>
       <Root />

@@ -1,6 +1,10 @@
 // Properties and styles that the browser needs and that React Native's types don't have.
 import type { ViewStyle } from 'react-native';
 import { readsFromTheRight } from '../vocabulary/text';
+import { createStyles } from './createStyles';
+
+// Registered styles get the older names by which Safari knows some properties; plain objects don't.
+const styles = createStyles({ unselectable: { userSelect: 'none' } as ViewStyle });
 
 const isTouched = matchMedia('(pointer: coarse)').matches;
 
@@ -8,7 +12,7 @@ const isTouched = matchMedia('(pointer: coarse)').matches;
 export const hasKeyboard = !isTouched;
 
 /** For elements with a long press, during which the browser would select a word. */
-export const heldByFinger = (isTouched ? { userSelect: 'none' } : null) as ViewStyle | null;
+export const heldByFinger = isTouched ? styles.unselectable : null;
 
 /** Lets a text field grow with its text; the browser keeps its height otherwise. */
 export const growsWithText = { fieldSizing: 'content' } as ViewStyle;
