@@ -1,4 +1,4 @@
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { mediaStreams } from './mediaStreams';
 import { connectPeer, type DataChannel, type PeerConnection, type RemoteTrack, videoCodecs } from './webrtc';
 
@@ -21,6 +21,17 @@ function pair(): [PeerConnection, PeerConnection] {
   };
   return [caller, callee];
 }
+
+test('one address that the browser refuses leaves the others in use', () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const relay = { urls: 'turn:127.0.0.1:9', username: 'a', credential: 'b' };
+  const connection = connectPeer([{ urls: 'turn:without.password' }, relay]);
+  open.push(connection);
+  const configure = vi.spyOn(RTCPeerConnection.prototype, 'setConfiguration');
+  connection.setIceServers([{ ...relay, urls: ['stun:127.0.0.1?transport=udp', relay.urls] }, { urls: [] }]);
+  expect(configure.mock.lastCall).toEqual([{ iceServers: [relay] }]);
+  expect(configure.mock.results.map(({ type }) => type)).toEqual(['throw', 'return']);
+});
 
 test('a data channel carries texts and bytes, and says when its buffer has run down', async () => {
   const [caller, callee] = pair();

@@ -1,5 +1,6 @@
 // Connections from device to device, as the standard has them, with two differences: calls that are pending when a
 // connection closes are rejected, and a data channel carries texts and byte arrays.
+import { log } from './log';
 import type { MediaTrack, MediaTracks } from './mediaStreams';
 
 export interface IceServer {
@@ -132,12 +133,28 @@ function wrapChannel(raw: RTCDataChannel): DataChannel {
   return channel;
 }
 
-const configuration = (iceServers: readonly IceServer[]) => ({
-  iceServers: [...iceServers] as RTCIceServer[],
-});
+function isUsable(server: RTCIceServer): boolean {
+  try {
+    new RTCPeerConnection({ iceServers: [server] }).close();
+    return true;
+  } catch (error) {
+    log.warn(`[webrtc] left out the ICE server ${server.urls}`, error);
+    return false;
+  }
+}
+
+/** For one address that it can't use, the browser refuses the whole list; then it gets only the others. */
+function configure<T>(servers: readonly IceServer[], apply: (configuration: RTCConfiguration) => T): T {
+  try {
+    return apply({ iceServers: [...servers] as RTCIceServer[] });
+  } catch {
+    const addresses = servers.flatMap((server) => [server.urls].flat().map((urls) => ({ ...server, urls })));
+    return apply({ iceServers: addresses.filter(isUsable) });
+  }
+}
 
 export const connectPeer: PeerConnector = (iceServers) => {
-  const raw = new RTCPeerConnection(configuration(iceServers));
+  const raw = configure(iceServers, (configuration) => new RTCPeerConnection(configuration));
   let end!: (reason: Error) => void;
   const closed = new Promise<never>((_, reject) => {
     end = reject;
@@ -172,7 +189,7 @@ export const connectPeer: PeerConnector = (iceServers) => {
       raw.addTrack(track as MediaStreamTrack, ...(streams as MediaStream[])) as TrackSender,
     addTransceiver: (track, options) => raw.addTransceiver(track as MediaStreamTrack, options) as Transceiver,
     getTransceivers: () => raw.getTransceivers() as Transceiver[],
-    setIceServers: (servers) => raw.setConfiguration(configuration(servers)),
+    setIceServers: (servers) => configure(servers, (configuration) => raw.setConfiguration(configuration)),
     restartIce: () => raw.restartIce(),
     getStats: () => whileOpen(raw.getStats()) as Promise<StatsReport>,
     whileOpen,
