@@ -38,6 +38,11 @@ test('everybody sees and hears everybody, whatever they send and whenever they c
   cleo.join();
   await Promise.all([ada.turn('voice', true), ben.turn('camera', true), ada.turn('screen', true)]);
   await expectAllWell([ada, ben, cleo]);
+  const voices = [ada, ben].flatMap(({ remains }) =>
+    remains.flatMap((one) => one.getTransceivers().filter(({ sender }) => sender.track?.kind === 'audio')),
+  );
+  const limits = voices.map(({ sender }) => sender.getParameters().encodings[0]?.maxBitrate);
+  expect(limits).toEqual([40_000, 40_000, 40_000, 40_000]);
 });
 
 test('two peers that restart ICE at the same moment go on seeing each other', async () => {

@@ -252,12 +252,11 @@ export class MeshConnection implements Mesh {
     peer?.close();
   }
 
-  /** Adapts the limits of the videos to the number of participants, who share the bandwidth. */
+  /** Adapts the limits of what is sent to the number of participants, who share the bandwidth. */
   private shareLine(): void {
     for (const { link, media } of this.peers.values()) {
       void link.run(async () => {
-        await media.limit('camera');
-        await media.limit('screen');
+        for (const slot of ['mic', 'camera', 'screen'] as const) await media.limit(slot);
       });
     }
   }

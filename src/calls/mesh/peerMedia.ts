@@ -11,6 +11,12 @@ import {
   setSenderMaxBitrate,
 } from './videoCeilings';
 
+/**
+ * The most that sound may take, in bits a second. The session descriptions allow each line as much as shared sound
+ * needs, and browsers use all of that for a voice too, however slow the network is.
+ */
+const SOUND_MAX_BPS = { mic: 40_000, screenAudio: SCREEN_AUDIO_MAX_BPS };
+
 /** What this device sends to everybody in the room. */
 export interface Outbound extends Readonly<Record<Slot, MediaTrack | null>> {
   /** Null while no screen is shared. */
@@ -71,12 +77,12 @@ export class PeerMedia {
   /** Keeps the slot within its share of the bandwidth. */
   async limit(slot: Slot, track = this.lines.get(slot)?.sender.track): Promise<void> {
     const sender = this.lines.get(slot)?.sender;
-    if (!sender || !track || slot === 'mic') return;
+    if (!sender || !track) return;
     const outbound = this.options.getOutbound();
     const isScreen = track === outbound.screen;
     await this.connection.whileOpen(
-      slot === 'screenAudio'
-        ? setSenderMaxBitrate(sender, SCREEN_AUDIO_MAX_BPS)
+      slot === 'mic' || slot === 'screenAudio'
+        ? setSenderMaxBitrate(sender, SOUND_MAX_BPS[slot])
         : applyVideoEncoding(sender, computeVideoEncoding({ ...outbound, isScreen })),
     );
   }
