@@ -75,12 +75,14 @@ test('results follow edits and deletions, and are asked for again after a reconn
   expect(sent).toHaveLength(2);
 });
 
-test('a search without a connection or an answer says so', async () => {
+test('a search without a connection or an answer says so, and goes on with the next connection', async () => {
   live = false;
   await sync.api.search('Hello');
   expect([sync.api.status, sent.length]).toEqual(['unreachable', 0]);
   live = true;
-  await sync.api.search('Hello');
+  sync.handle({ type: 'auth-ok' });
+  await clock.advance(0);
+  expect([sync.api.status, sent.length]).toEqual(['searching', 1]);
   await clock.advance(11_999);
   expect(sync.api.status).toBe('searching');
   await clock.advance(1);

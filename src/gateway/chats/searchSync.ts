@@ -98,12 +98,13 @@ export function createSearchSync({ send, awaitLive, clock = systemClock }: Searc
 
   const frames = { ...connectionFrames, ...messageFrames };
   const handlers: Handlers<typeof frames> = {
-    // Edits and deletions may have been missed: searches again, and shows the old results until the answer comes.
     'auth-ok'() {
       const { status, query } = store.get();
-      if (status !== 'done') return;
-      awaited = { query };
-      send({ type: 'message-search-req', query });
+      // Edits and deletions may have been missed; the old results are shown until the new ones come.
+      if (status === 'done') {
+        awaited = { query };
+        send({ type: 'message-search-req', query });
+      } else if (status !== 'idle') void actions.search(query);
     },
     'dm-edited': onEdited,
     'group-edited': onEdited,

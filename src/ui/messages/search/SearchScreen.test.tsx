@@ -65,6 +65,5 @@ test('the first search is sent at once, later ones when the person pauses typing
     })
     .not.toBeNull();
   await signIn();
-  await retry.click();
   await expect.poll(asked).toEqual(['bo', 'boat', 'sail']);
 });
