@@ -1,6 +1,7 @@
-import { type DaySpan, leaveAbsence, spansMeet } from '../../src/time/leave/absences';
-import type { SickReport, TeamAbsence } from '../../src/time/records';
+import { type DaySpan, spansMeet } from '../../src/time/leave/absences';
+import type { LeaveRequest, SickReport, TeamAbsence } from '../../src/time/records';
 import { type CalendarDay, compareDays, laterDay, shiftDay } from '../../src/vocabulary/dates/calendar';
+import { zonedWallClockToTs } from '../../src/vocabulary/dates/zones';
 import { MAX_TEAM_ABSENCE_RANGE_DAYS } from '../../src/vocabulary/limits';
 import { tellMembers } from '../communities/communityFrames';
 import type { CommunityRecord } from '../communities/communityRecords';
@@ -15,6 +16,14 @@ const lastDayAway = (report: SickReport, today: CalendarDay): CalendarDay => {
   const { recoveredDay, expectedBackDay = today } = report;
   return laterDay(lastSickDay(report, today), recoveredDay ? '' : shiftDay(expectedBackDay, -1));
 };
+
+/** `zone`: the time zone in which the hours of part of a day are meant. */
+function leaveAbsence({ fromDay, toDay, span }: LeaveRequest, zone: string): TeamAbsence {
+  if (!span) return { fromDay, toDay };
+  const [year = 0, month = 0, day = 0] = fromDay.split('-').map(Number);
+  const at = (minute: number) => zonedWallClockToTs(year, month, day, minute, zone);
+  return { fromDay, toDay, startTs: at(span.startMinute), endTs: at(span.endMinute) };
+}
 
 /** When a member is away, for leave or for sickness: colleagues are not told which. */
 function absencesOf(company: CommunityRecord, userId: string, now: number, range: DaySpan): TeamAbsence[] {

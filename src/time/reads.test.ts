@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { createFakeClock } from '../platform/doubles/clock';
 import { PERM } from '../vocabulary/community/permissions';
 import { createTimeInbox } from './approvals/inboxRead';
+import { workweek } from './doubles/hours';
 import { askedHours, askedLeave } from './doubles/requests';
 import { company, createTimeDesk, member } from './doubles/timeDesk';
 import { createMyTime } from './leave/myTime';
@@ -159,6 +160,21 @@ test('absences are read again when a screen opens, on a new day and when somebod
   desk.take('community-member-delta', { added: [member('boss')], removedIds: [] });
   sickUntil('2026-03-07');
   expect(team.get().out).toMatchObject([{ toDay: '2026-03-07' }]);
+});
+
+test('on a journey east, absences are read from today on where the member works', () => {
+  const desk = createTimeDesk(
+    { features: { teamAbsences: true } },
+    createFakeClock(Date.parse('2026-03-04T10:30:00Z')),
+  );
+  desk.take('member-schedules', {
+    userId: 'ann',
+    schedules: [workweek('9-17', { zone: 'Pacific/Pago_Pago' })],
+  });
+  const team = createTeamAbsences(desk.gateway, company, 'ann', desk.clock);
+  team.open();
+  team.setRange({ fromDay: '2026-03-02', toDay: '2026-03-08' });
+  expect(desk.sent()).toEqual([expect.objectContaining({ fromDay: '2026-03-03' })]);
 });
 
 test('a server that answers with other days than asked is not asked without end', () => {

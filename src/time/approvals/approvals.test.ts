@@ -96,6 +96,24 @@ test('loaded lists are requested again, since the balances in them may have chan
   expect(model.get()).toMatchObject({ loaded: true, rows: [{ item: { id: 'l1' } }] });
 });
 
+test('a list that came with a change is requested again, even if the other was never loaded', () => {
+  const { desk, model } = start();
+  desk.take('leave-requests', { scope: 'pending', requests: [askedLeave()] });
+  desk.sent();
+  model.renew();
+  expect(desk.asked()).toEqual(['leave-request-list-req']);
+});
+
+test('colleagues in a far time zone who want the same afternoon are out together', () => {
+  const { desk, model, list } = start();
+  const day = '2026-03-05';
+  list([askedLeave({ toDay: day, span: { startMinute: 780, endMinute: 1020 } })]);
+  const afternoon = { startTs: Date.UTC(2026, 2, 5, 0), endTs: Date.UTC(2026, 2, 5, 4) };
+  const members = [{ userId: 'boss', spans: [{ fromDay: day, toDay: day, ...afternoon }] }];
+  desk.take('team-absences', { fromDay: day, toDay: '2026-06-01', members });
+  expect(model.get().rows[0]?.outLines[0]).toMatch(/^Also out then: boss /);
+});
+
 test('a request grows older while nothing else changes', async () => {
   const { desk, model, list } = start();
   list([askedLeave({ createdAt: Date.UTC(2026, 2, 2, 15) })]);

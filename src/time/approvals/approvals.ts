@@ -3,11 +3,11 @@ import type { Clock } from '../../platform/clock';
 import { createStore } from '../../state/store';
 import type { Community } from '../../vocabulary/community/communities';
 import { isCompanyCommunity } from '../../vocabulary/community/communityKinds';
-import { dayKey, earlierDay, laterDay } from '../../vocabulary/dates/calendar';
+import { earlierDay, laterDay } from '../../vocabulary/dates/calendar';
 import { deviceTimeZone } from '../../vocabulary/dates/zones';
 import { createAskCycle, needsOf } from '../askCycle';
 import { scheduleZone, workClock } from '../hours/schedules';
-import { type DaySpan, leaveAbsence, type OutEntry } from '../leave/absences';
+import type { DaySpan, OutEntry } from '../leave/absences';
 import { createTeamAbsences } from '../leave/teamAbsencesRead';
 import { createScreenModel, type ScreenModel } from '../screenModel';
 import { createSteadyRoster } from '../steadyRoster';
@@ -94,6 +94,7 @@ export function createApprovals(
   /** The company's time zone, taken from the approver's own schedule; the device's when that isn't known. */
   const companyZone = () =>
     scheduleZone(gateway.time.memberSchedules.get(id)?.get(selfId) ?? [], clock.now()) ?? deviceTimeZone();
+  const companyToday = () => workClock(companyZone(), clock.now()).today;
 
   const model = createScreenModel({
     sources: [gateway, inbox, team, focused, armed],
@@ -111,7 +112,7 @@ export function createApprovals(
         offline: !gateway.authed,
         zone,
         // Not read by the view: a new day makes it compute lines such as "asked 2 days ago" again.
-        today: workClock(zone, clock.now()).today,
+        today: companyToday(),
       };
     },
     view({
@@ -139,9 +140,9 @@ export function createApprovals(
       };
       const outLinesOf = (item: TimeInboxItem) => {
         // Of leave that has begun while it waited, only the days ahead matter, and only those are known.
-        const fromDay = laterDay(item.fromDay, dayKey(clock.now()));
+        const fromDay = laterDay(item.fromDay, companyToday());
         if (item.kind === 'hours' || fromDay > item.toDay || !absences.covers(fromDay, item.toDay)) return [];
-        const asked = { userId: item.userId, ...leaveAbsence(item.leave, zone), fromDay };
+        const asked = { userId: item.userId, fromDay, toDay: item.toDay };
         return approverOutLines({ asked, out, nameOf, roster, labelFor });
       };
       return {
@@ -172,7 +173,7 @@ export function createApprovals(
           [!schedules?.has(selfId), 'schedules', () => time.requestMemberSchedules(id, selfId)],
         ),
       );
-      const days = daysOf(items, dayKey(clock.now()));
+      const days = daysOf(items, companyToday());
       setDays(days);
       followFocus(refreshed && authed);
       const held = armed.get();
@@ -222,7 +223,7 @@ export function createApprovals(
     disarm: () => armed.set(null),
     renew() {
       team.renew();
-      if (gateway.authed && inbox.get().loaded) inbox.refresh();
+      if (gateway.authed) inbox.refresh();
     },
     retry: inbox.retry,
   };

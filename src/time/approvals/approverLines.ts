@@ -1,11 +1,12 @@
 // What an approver reads about a request before deciding: its days, its cost, and who else is away.
 import type { Roster } from '../../gateway/community/records';
 import type { CalendarDay } from '../../vocabulary/dates/calendar';
+import { timeRangeLabel } from '../../vocabulary/dates/timeLabels';
 import { plural } from '../../vocabulary/plural';
 import type { DayBlocks } from '../hours/dayBlocks';
 import { formatDayBlocks, formatMinutes, signedMinutes } from '../hours/durations';
 import { changeSummary } from '../hours/scheduleChange';
-import { awayTogether, departmentCoverage, type OutEntry } from '../leave/absences';
+import { type DaySpan, departmentCoverage, type OutEntry, spansMeet } from '../leave/absences';
 import { costlyDays, formatLeaveSpan, leaveRequestSize, leaveTakenBlocks } from '../leave/leaveDays';
 import type { DayChange, HoursRequest, LeaveRequest } from '../records';
 
@@ -54,8 +55,11 @@ export function hoursChangeText({ from, to }: Pick<DayChange, 'from' | 'to'>): s
 }
 
 interface OutInput {
-  /** The absence that the member asks for. */
-  readonly asked: OutEntry;
+  /**
+   * The member and the days asked for. Whole days, even for part of one: its hours are meant in the member's time zone,
+   * which an approver's phone doesn't know.
+   */
+  readonly asked: DaySpan & { readonly userId: string };
   /** Everybody's absences, the approver's own included. */
   readonly out: readonly OutEntry[];
   readonly nameOf: (userId: string) => string;
@@ -64,10 +68,13 @@ interface OutInput {
 }
 
 export function approverOutLines({ asked, out, nameOf, roster, labelFor }: OutInput): string[] {
-  const { userId } = asked;
-  const others = out.filter((entry) => entry.userId !== userId && awayTogether(entry, asked));
+  const { userId, fromDay, toDay } = asked;
+  const others = out.filter((entry) => entry.userId !== userId && spansMeet(entry, asked));
+  const hoursOf = ({ startTs, endTs }: OutEntry) =>
+    fromDay === toDay && startTs && endTs ? ` (${timeRangeLabel(startTs, endTs)})` : '';
   // Duplicates go by user id, not by name: two colleagues may share one.
-  const names = [...new Set(others.map((entry) => entry.userId))].map(nameOf);
+  const entries = new Map(others.map((entry) => [entry.userId + hoursOf(entry), entry]));
+  const names = [...entries.values()].map((entry) => nameOf(entry.userId) + hoursOf(entry));
   const first = names.length > 0 ? `Also out then: ${names.join(', ')}.` : 'Nobody else is out then.';
   const coverage =
     roster &&

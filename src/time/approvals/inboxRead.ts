@@ -121,8 +121,9 @@ export function createTimeInbox(gateway: TimeGateway, first: Community, clock: C
     refresh() {
       const { decidesLeave, decidesHours, leave, hours } = read();
       before.set({ leave, hours });
-      if (decidesLeave) requestLeave();
-      if (decidesHours) requestHours();
+      // A missing list is on its way already.
+      if (decidesLeave && leave) requestLeave();
+      if (decidesHours && hours) requestHours();
     },
   };
 }

@@ -3,7 +3,7 @@ import type { Roster } from '../../gateway/community/records';
 import { DAY_MS } from '../../vocabulary/dates/calendar';
 import { changed } from '../doubles/hours';
 import { askedHours, askedLeave, pricedDay } from '../doubles/requests';
-import { leaveAbsence, type OutEntry } from '../leave/absences';
+import type { DaySpan, OutEntry } from '../leave/absences';
 import {
   approverOutLines,
   balanceAfterLine,
@@ -122,7 +122,7 @@ test('who else is out: each person once, the approver too', () => {
   const position = { department: 'Ops' };
   const roster = new Map(['ann', 'ben', 'ben2', 'me'].map((id) => [id, { position }])) as unknown as Roster;
   const days = { fromDay: '2026-03-01', toDay: '2026-03-05' };
-  const linesOf = (asked: OutEntry, out: readonly OutEntry[]) =>
+  const linesOf = (asked: DaySpan & { userId: string }, out: readonly OutEntry[]) =>
     approverOutLines({
       asked,
       out,
@@ -142,17 +142,15 @@ test('who else is out: each person once, the approver too', () => {
   ]);
   expect(lines('ben', 'ben2', 'me')[1]).toBe('With this, everyone in Ops would be out on 2026-03-05.');
 
+  const day = { fromDay: '2026-03-05', toDay: '2026-03-05' };
   const part = (userId: string, from: number, to: number) => {
-    const span = { startMinute: from * 60, endMinute: to * 60 };
-    return {
-      userId,
-      ...leaveAbsence({ fromDay: '2026-03-05', toDay: '2026-03-05', span }, 'Europe/Amsterdam'),
-    };
+    const at = (hour: number) => new Date(2026, 2, 5, hour).getTime();
+    return { userId, ...day, startTs: at(from), endTs: at(to) };
   };
-  const others = [part('ben', 9, 13), part('ben2', 9, 13), part('me', 13, 17)];
-  // The mornings of the others are over when Ann's afternoon off begins.
-  expect(linesOf(part('ann', 13, 17), others.slice(0, 2))).toEqual(['Nobody else is out then.']);
-  expect(linesOf(askedLeave(), others)[1]).toBe('With this, 3 of the 4 in Ops would be out on 2026-03-05.');
-  expect(linesOf(part('ann', 12, 14), others)[1]).toMatch('3 of the 4');
-  expect(linesOf(part('ann', 12, 13), [...others, part('me', 9, 13)])[1]).toMatch('everyone in Ops');
+  const halves = [part('ben', 9, 13), part('ben2', 9, 13), part('me', 13, 17)];
+  expect(linesOf({ userId: 'ann', ...day }, halves)).toEqual([
+    'Also out then: Ben (09:00 – 13:00), Ben (09:00 – 13:00), Me (13:00 – 17:00).',
+    'With this, 3 of the 4 in Ops would be out on 2026-03-05.',
+  ]);
+  expect(linesOf(askedLeave(), halves)[0]).toBe('Also out then: Ben, Ben, Me.');
 });

@@ -9,9 +9,8 @@ import {
   shiftDay,
 } from '../../vocabulary/dates/calendar';
 import { calendarDayLabel, calendarDayShortLabel } from '../../vocabulary/dates/timeLabels';
-import { zonedWallClockToTs } from '../../vocabulary/dates/zones';
 import { MAX_LEAVE_REQUEST_DAYS } from '../../vocabulary/limits';
-import type { LeaveRequest, TeamAbsence } from '../records';
+import type { TeamAbsence } from '../records';
 
 export interface DaySpan {
   readonly fromDay: CalendarDay;
@@ -30,7 +29,7 @@ export interface TimedAbsence {
   readonly lastDay: CalendarDay;
 }
 
-interface CoverageInput extends TeamAbsence {
+interface CoverageInput extends DaySpan {
   readonly subjectId: string;
   readonly departmentOf: (userId: string) => string | undefined;
   readonly members: Iterable<string>;
@@ -50,25 +49,10 @@ export const spansMeet = (a: DaySpan, b: DaySpan): boolean => a.toDay >= b.fromD
 const startOf = ({ startTs = Number.NEGATIVE_INFINITY }: TeamAbsence) => startTs;
 const endOf = ({ endTs = Number.POSITIVE_INFINITY }: TeamAbsence) => endTs;
 
-/** Whether two absences overlap: on the same day, one may end before the other begins. */
-export const awayTogether = (a: TeamAbsence, b: TeamAbsence): boolean =>
-  spansMeet(a, b) && startOf(a) < endOf(b) && startOf(b) < endOf(a);
-
-/** The absence that leave causes. `zone`: the time zone in which the hours of part of a day are meant. */
-export function leaveAbsence(
-  { fromDay, toDay, span }: Pick<LeaveRequest, 'fromDay' | 'toDay' | 'span'>,
-  zone: string,
-): TeamAbsence {
-  if (!span) return { fromDay, toDay };
-  const [year = 0, month = 0, day = 0] = fromDay.split('-').map(Number);
-  const at = (minute: number) => zonedWallClockToTs(year, month, day, minute, zone);
-  return { fromDay, toDay, startTs: at(span.startMinute), endTs: at(span.endMinute) };
-}
-
-/** The most people away at the same time, from `since` on. */
-function mostAtOnce(out: readonly OutEntry[], since: number): number {
+/** The most people away at the same time: on the same day, one may be back before the other leaves. */
+function mostAtOnce(out: readonly OutEntry[]): number {
   // Their number only rises when an absence begins.
-  const moments = new Set(out.map((entry) => Math.max(startOf(entry), since)));
+  const moments = new Set(out.map(startOf));
   const awayAt = (ts: number) =>
     new Set(out.filter((e) => startOf(e) <= ts && ts < endOf(e)).map((e) => e.userId)).size;
   return Math.max(0, ...[...moments].map(awayAt));
@@ -81,12 +65,12 @@ export function departmentCoverage(input: CoverageInput): DepartmentCoverage | n
   if (!department) return null;
   const colleagues = new Set([...input.members].filter((id) => departmentOf(id) === department));
   colleagues.delete(subjectId);
-  const out = input.out.filter((entry) => colleagues.has(entry.userId) && awayTogether(entry, input));
+  const out = input.out.filter((entry) => colleagues.has(entry.userId) && spansMeet(entry, input));
   const latest = shiftDay(fromDay, MAX_LEAVE_REQUEST_DAYS);
   let worst: DepartmentCoverage | null = null;
   for (const day of daysBetween(fromDay, earlierDay(toDay, latest))) {
     const ofDay = out.filter((e) => e.fromDay <= day && e.toDay >= day);
-    const away = mostAtOnce(ofDay, startOf(input));
+    const away = mostAtOnce(ofDay);
     if (away > 0 && away + 1 > (worst?.outWithThis ?? 0))
       worst = { department, size: colleagues.size + 1, outWithThis: away + 1, day };
   }

@@ -6,6 +6,7 @@ import { isCompanyCommunity } from '../../vocabulary/community/communityKinds';
 import { type CalendarDay, dayKey, earlierDay, shiftDay } from '../../vocabulary/dates/calendar';
 import { MAX_TEAM_ABSENCE_RANGE_DAYS, SCHEDULE_HORIZON_DEFAULT_DAYS } from '../../vocabulary/limits';
 import { createAskCycle, needsOf, REASK_TRIES } from '../askCycle';
+import { scheduleZone, workClock } from '../hours/schedules';
 import { firstUncoveredDays } from '../places/heldDays';
 import { clampDays } from '../places/workDays';
 import type { TeamAbsences } from '../records';
@@ -53,10 +54,16 @@ export function createTeamAbsences(
   const community = () => gateway.communities.all.get(id) ?? first;
   const isAvailable = () => isCompanyCommunity(community().kind) && gateway.features.teamAbsences === true;
 
-  /** The days for which the company plans ahead; nothing is known of later absences. */
+  /**
+   * The days for which the company plans ahead; nothing is known of later absences. While the viewer travels, it may
+   * still be yesterday where they work.
+   */
   function planned(): DaySpan {
     const { scheduleHorizonDays = SCHEDULE_HORIZON_DEFAULT_DAYS } = community();
-    return teamAbsenceWindow(dayKey(clock.now()), scheduleHorizonDays);
+    const now = clock.now();
+    const { fromDay, toDay } = teamAbsenceWindow(dayKey(now), scheduleHorizonDays);
+    const zone = scheduleZone(gateway.time.memberSchedules.get(id)?.get(selfId) ?? [], now);
+    return { fromDay: earlierDay(fromDay, workClock(zone, now).today), toDay };
   }
 
   function wantedDays(): DaySpan | null {
