@@ -73,7 +73,8 @@ export function DayRangeCalendar(props: DayRangeCalendarProps) {
               isNear={monthOf(day) !== month}
               disabled={day < minDay || day > maxDay}
               chosen={from !== '' && day >= from && day <= last}
-              isEnd={from !== '' && (day === from || day === last)}
+              isFirst={day === from}
+              isLast={day === last}
               onPress={() => onChange(...chosenByTap(day, { from, to, single }))}
             />
           ))}
@@ -91,35 +92,46 @@ interface DayCellProps {
   readonly isNear: boolean;
   readonly disabled: boolean;
   readonly chosen: boolean;
-  readonly isEnd: boolean;
+  readonly isFirst: boolean;
+  readonly isLast: boolean;
   readonly onPress: () => void;
 }
 
-const DayCell = ({ day, spoken, isToday, isNear, disabled, chosen, isEnd, onPress }: DayCellProps) => (
-  <Pressable
-    role="button"
-    aria-label={spoken}
-    aria-pressed={chosen}
-    aria-disabled={disabled}
-    disabled={disabled}
-    onPress={onPress}
-    style={({ pressed }) => [styles.cell, chosen && styles.chosen, pressed && styles.pressed]}
-  >
-    <View style={[styles.day, isEnd && styles.end]}>
-      <Text
-        style={[
-          styles.number,
-          isNear && styles.near,
-          isToday && styles.today,
-          disabled && styles.off,
-          isEnd && styles.endNumber,
-        ]}
-      >
-        {Number(day.slice(8))}
-      </Text>
-    </View>
-  </Pressable>
-);
+function DayCell(props: DayCellProps) {
+  const { day, spoken, isToday, isNear, disabled, chosen, isFirst, isLast, onPress } = props;
+  const isEnd = isFirst || isLast;
+  return (
+    <Pressable
+      role="button"
+      aria-label={spoken}
+      aria-pressed={chosen}
+      aria-disabled={disabled}
+      disabled={disabled}
+      onPress={onPress}
+      style={({ pressed }) => [
+        styles.cell,
+        chosen && !(isFirst && isLast) && styles.run,
+        isFirst && styles.first,
+        isLast && styles.last,
+        pressed && styles.pressed,
+      ]}
+    >
+      <View style={[styles.day, isEnd && styles.end]}>
+        <Text
+          style={[
+            styles.number,
+            isNear && styles.near,
+            isToday && styles.today,
+            disabled && styles.off,
+            isEnd && styles.endNumber,
+          ]}
+        >
+          {Number(day.slice(8))}
+        </Text>
+      </View>
+    </Pressable>
+  );
+}
 
 const styles = createStyles({
   calendar: { width: '100%', maxWidth: 420, alignSelf: 'center' },
@@ -140,7 +152,9 @@ const styles = createStyles({
     textAlign: 'center',
   },
   cell: { flex: 1, height: 44, alignItems: 'center', justifyContent: 'center' },
-  chosen: { backgroundColor: colors.bgInput },
+  run: { backgroundColor: colors.bgInput },
+  first: { borderTopStartRadius: radius.pill, borderBottomStartRadius: radius.pill },
+  last: { borderTopEndRadius: radius.pill, borderBottomEndRadius: radius.pill },
   pressed: { opacity: 0.6 },
   day: {
     width: 40,
