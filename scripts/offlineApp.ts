@@ -1,13 +1,27 @@
 import { createHash } from 'node:crypto';
-import { readFileSync } from 'node:fs';
 import { resolve } from 'node:path';
-import type { Plugin } from 'vite';
+import { build, type Plugin, type Rollup } from 'vite';
 
 const WORKER = 'worker.js';
 const STAND_IN = '\0app-worker-url';
-const PARTS = ['offlineWorker.js', 'notificationWorker.js'].map((name) =>
-  resolve(import.meta.dirname, '../src/platform', name),
-);
+const WORKER_MODULE = resolve(import.meta.dirname, '../src/app/worker.ts');
+
+/** The service worker with all that it imports, as one script: it can't load others later. */
+async function workerCode(base: string): Promise<string> {
+  const built = (await build({
+    base,
+    configFile: false,
+    logLevel: 'warn',
+    // The page registers the phone for push messages; the worker only receives them.
+    define: { 'import.meta.env.VITE_PUSH_PROJECT': 'undefined' },
+    build: {
+      write: false,
+      target: 'es2022',
+      rollupOptions: { input: WORKER_MODULE, output: { format: 'iife', inlineDynamicImports: true } },
+    },
+  })) as Rollup.RollupOutput;
+  return built.output[0].code;
+}
 
 /**
  * Adds a list of the app's files and their hashes to the page, for the service worker. The list stands at the end, so
@@ -45,15 +59,14 @@ export function offlineApp(): Plugin {
     ],
     generateBundle: {
       order: 'post',
-      handler(_, bundle) {
+      async handler(_, bundle) {
         const page = bundle['index.html'];
         if (page?.type !== 'asset') this.error('The built page is missing');
         const files = Object.values(bundle)
           .filter(({ fileName }) => fileName.startsWith('assets/') && !fileName.endsWith('.map'))
           .map((file) => [file.fileName, file.type === 'chunk' ? file.code : file.source] as const);
         page.source = withFiles(String(page.source), files);
-        const source = PARTS.map((path) => readFileSync(path, 'utf8')).join('\n');
-        this.emitFile({ type: 'asset', fileName: WORKER, source });
+        this.emitFile({ type: 'asset', fileName: WORKER, source: await workerCode(base) });
       },
     },
   };

@@ -22,12 +22,9 @@ const SIGNED_IN = [
  */
 const NOT_SIGNED_IN = /\/src\/ui\/(thread|time|community\/home)\/|\/(micromark|lottie-web|highlight\.js)\//;
 
-/**
- * Modules that the first screen imports but doesn't need: react-native-web's index names all its components, and no
- * push service reaches a browser.
- */
+/** Modules that the first screen imports but doesn't need: react-native-web's index names all its components. */
 const NAMED_AT_FIRST =
-  /react-native-web\/dist\/\w+\/(Image|ImageLoader|AssetRegistry|PixelRatio|useWindowDimensions)\/|\/src\/platform\/push\.ts/;
+  /react-native-web\/dist\/\w+\/(Image|ImageLoader|AssetRegistry|PixelRatio|useWindowDimensions)\//;
 
 /** The views that people open first. Their script is loaded while the first screen is on show. */
 const OPENED = 'src/app/shell/views/opened.ts';

@@ -3,6 +3,9 @@ import { log } from './log';
 import workerUrl from './notificationWorker.js?url&no-inline';
 
 async function start(): Promise<ServiceWorkerRegistration | null> {
+  // The worker itself also shows notifications.
+  const { registration: own } = globalThis as { registration?: ServiceWorkerRegistration };
+  if (own) return own;
   if (!navigator.serviceWorker) return null;
   const registration = await navigator.serviceWorker.register(workerUrl);
   const worker = registration.active ?? registration.waiting ?? registration.installing;

@@ -1,8 +1,15 @@
 // Runs apart from the page, so that a notification outlives it and may carry buttons.
 self.addEventListener('notificationclick', (event) => {
-  const { id, page, start } = event.notification.data;
+  const { id, page, start, decline } = event.notification.data;
   const press = { id, pressActionId: event.action || 'default' };
   event.notification.close();
+  if (decline && event.action === 'decline') {
+    const body = JSON.stringify(decline.body);
+    event.waitUntil(
+      fetch(decline.url, { method: 'POST', headers: { 'Content-Type': 'application/json' }, body }),
+    );
+    return;
+  }
   event.waitUntil(openApp([page, start], press));
 });
 

@@ -26,6 +26,6 @@ test('a notification is shown, listed, replaced by its id and taken away', async
   await show('time:2', 'Three');
   expect((await notifications.displayed()).map(({ id }) => id).sort()).toEqual(['time:1', 'time:2']);
   await notifications.cancel('time:1');
-  expect(await notifications.displayed()).toEqual([{ id: 'time:2', channelId: 'time-v1' }]);
+  expect(await notifications.displayed()).toMatchObject([{ id: 'time:2', title: 'Three' }]);
   await notifications.cancel('time:2');
 });

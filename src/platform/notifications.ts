@@ -16,6 +16,13 @@ interface ShownNotification {
   channelId: string;
 }
 
+/** Of a notification that stands, also one that the service worker has shown. */
+export interface StandingNotification extends ShownNotification {
+  title: string;
+  body: string;
+  shownAt: number;
+}
+
 export interface NotificationContent extends ShownNotification {
   /** Escaped as HTML, like the body: the phone's system reads mark-up there. */
   title: string;
@@ -23,6 +30,8 @@ export interface NotificationContent extends ShownNotification {
   actions?: readonly { title: string; pressActionId: string }[];
   /** Stays until it is cancelled. */
   ongoing?: boolean;
+  /** What the button "decline" sends from the notification itself, without opening the app. */
+  decline?: { readonly url: string; readonly body: object } | undefined;
   /** Comes without a sound. */
   silent?: boolean;
 }
@@ -31,11 +40,13 @@ export interface Notifications {
   permission(): NotificationPermissionState;
   /** Asks the person, if that is still open. */
   requestPermission(): Promise<NotificationPermissionState>;
+  /** Resolves once the person allows notifications, which may be never. */
+  allowed(): Promise<void>;
   createChannel(channel: { id: string; name: string }): Promise<void>;
   deleteChannel(id: string): Promise<void>;
   /** Takes the place of one with the same id. Rejects without permission. */
   display(content: NotificationContent): Promise<void>;
-  displayed(): Promise<ShownNotification[]>;
+  displayed(): Promise<StandingNotification[]>;
   cancel(id: string): Promise<void>;
   onForegroundEvent(listener: (press: NotificationPress) => void): () => void;
   /** Hears what no foreground listener does. */
@@ -47,6 +58,13 @@ export interface Notifications {
 /** The browser draws the text as it stands. The ampersand comes last, or "&amp;lt;" would end as "<". */
 export const unescapeHtml = (text: string): string =>
   text.replaceAll('&lt;', '<').replaceAll('&gt;', '>').replaceAll('&amp;', '&');
+
+/**
+ * Chromium loses a notification whose list is read while it is being shown: a tap on it would do nothing. So the page and
+ * the service worker take turns.
+ */
+const inTurn = <T>(work: () => Promise<T>): Promise<T> =>
+  navigator.locks ? navigator.locks.request('rozerivu-notifications', work) : work();
 
 const BASE = import.meta.env.BASE_URL;
 const HASH = '#notification=';
@@ -105,12 +123,19 @@ export const notifications: Notifications = {
     if (readPermission() === 'unasked') await Notification.requestPermission();
     return readPermission();
   },
+  async allowed() {
+    if (readPermission() === 'granted') return;
+    const status = await navigator.permissions.query({ name: 'notifications' });
+    await new Promise<void>((resolve) => {
+      status.addEventListener('change', () => readPermission() === 'granted' && resolve());
+    });
+  },
   // The browser has one channel for each site.
   createChannel: async () => {},
   deleteChannel: async () => {},
   async display(content) {
     if (readPermission() !== 'granted') throw new NotAvailable('Showing notifications');
-    const { id, channelId, title, body, actions = [], ongoing = false, silent = false } = content;
+    const { id, channelId, title, body, actions = [], ongoing = false, silent = false, decline } = content;
     const options = {
       body: unescapeHtml(body),
       icon: `${BASE}icons/icon-192.png`,
@@ -119,7 +144,16 @@ export const notifications: Notifications = {
       renotify: !silent,
       silent,
       requireInteraction: ongoing,
-      data: { id, channelId, page: location.origin + location.pathname, start: location.origin + BASE },
+      data: {
+        id,
+        channelId,
+        page: location.origin + location.pathname,
+        start: location.origin + BASE,
+        decline,
+        shownAt: Date.now(),
+        title,
+        body,
+      },
     };
     const registration = await appWorker();
     if (!registration) {
@@ -127,24 +161,31 @@ export const notifications: Notifications = {
       displayFromPage(content, plain);
       return;
     }
-    await registration.showNotification(unescapeHtml(title), {
-      ...options,
-      actions: actions.map((action) => ({ action: action.pressActionId, title: action.title })),
-    } as NotificationOptions);
+    await inTurn(() =>
+      registration.showNotification(unescapeHtml(title), {
+        ...options,
+        actions: actions.map((action) => ({ action: action.pressActionId, title: action.title })),
+      } as NotificationOptions),
+    );
   },
   async displayed() {
     if (readPermission() !== 'granted') return [];
-    const shown = (await (await appWorker())?.getNotifications()) ?? [];
+    const registration = await appWorker();
+    const shown = registration ? await inTurn(() => registration.getNotifications()) : [];
     return [
-      ...shown.map(({ data }) => ({ id: data.id, channelId: data.channelId })),
-      ...Array.from(ofPage, ([id, { channelId }]) => ({ id, channelId })),
+      ...shown.map(({ data }) => data as StandingNotification),
+      ...Array.from(ofPage, ([id, { channelId }]) => ({ id, channelId, title: '', body: '', shownAt: 0 })),
     ];
   },
   async cancel(id) {
     if (readPermission() !== 'granted') return;
     ofPage.get(id)?.notification.close();
     ofPage.delete(id);
-    for (const shown of (await (await appWorker())?.getNotifications({ tag: id })) ?? []) shown.close();
+    const registration = await appWorker();
+    if (!registration) return;
+    await inTurn(async () => {
+      for (const shown of await registration.getNotifications({ tag: id })) shown.close();
+    });
   },
   onForegroundEvent(listener) {
     listenToWorker();

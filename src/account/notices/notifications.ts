@@ -106,6 +106,16 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
       () => true,
     );
 
+  /** The page and the service worker may both hear of a message while the app is hidden. */
+  const toldElsewhere = async ({ id, title, body }: Alert, windowMs: number) => {
+    const shown = (await system.displayed().catch(() => [])).find((one) => one.id === id);
+    return (
+      shown?.title === noticeLine(title) &&
+      shown.body === noticeLine(body) &&
+      clock.now() - shown.shownAt < windowMs
+    );
+  };
+
   const repeats = (records: ReadonlyMap<string, ShownAlert>, alert: Alert, windowMs: number) => {
     const last = records.get(alert.id);
     return last?.title === alert.title && last.body === alert.body && clock.now() - last.at < windowMs;
@@ -114,6 +124,7 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
   const showMessage = (alert: Alert, windowMs = MESSAGE_RESHOW_MS) =>
     run(async () => {
       if (repeats(messages, alert, windowMs) && (await isStillShown(alert.id))) return;
+      if (await toldElsewhere(alert, windowMs)) return;
       await display(MESSAGES, alert);
       messages.set(alert.id, { ...alert, at: clock.now() });
     });

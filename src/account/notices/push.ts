@@ -1,4 +1,3 @@
-// For a native app only: in a browser no push message ever arrives.
 // Handles what the server sends while the app is closed or in the background. All of it must work without a screen.
 import { cancelIncomingCallNotification, displayIncomingCallNotification } from '../../calls/callNotify';
 import { systemClock } from '../../platform/clock';

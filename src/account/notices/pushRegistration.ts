@@ -1,4 +1,3 @@
-// For a native app only: in a browser there is no push token to register.
 import { clearNotifKey, getOrCreateNotifKey } from './notifBlob';
 import { getFcmToken, onFcmTokenRefresh, subscribeForegroundMessages } from './push';
 

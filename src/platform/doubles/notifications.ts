@@ -28,6 +28,7 @@ export function createFakeNotifications(): FakeNotifications {
     launch: null,
     permission: () => 'granted',
     requestPermission: async () => 'granted',
+    allowed: async () => {},
     createChannel: () => guard(() => {}),
     deleteChannel: () => guard(() => {}),
     display: (content) =>
@@ -35,7 +36,7 @@ export function createFakeNotifications(): FakeNotifications {
         system.shown.set(content.id, content);
         system.told.push(content);
       }),
-    displayed: () => guard(() => [...system.shown.values()]),
+    displayed: () => guard(() => [...system.shown.values()].map((one) => ({ ...one, shownAt: 0 }))),
     cancel: (id) => guard(() => void system.shown.delete(id)),
     onForegroundEvent: foreground.add,
     onBackgroundEvent(handler) {
