@@ -26,6 +26,8 @@ export interface CallRecord {
   readonly startedAt: number;
   /** Identifies the ring on the callee's phone, whether it came over the socket or as a push. */
   readonly callTag: string;
+  /** With it, a phone declines the call without being signed in. */
+  readonly declineNonce: string;
   /** The first answer ends the ringing; later ones don't count. */
   ring: 'on' | 'answered' | 'declined' | 'given-up';
   /** How long the caller has been gone while it rings. */

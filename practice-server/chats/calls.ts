@@ -2,10 +2,12 @@ import type { Frame } from '../../src/vocabulary/chat/outbox';
 import { RING_TIMEOUT_MS } from '../../src/vocabulary/limits';
 import type { Concern } from '../concern';
 import { text } from '../fields';
+import { json, withFields } from '../http/routes';
 import type { Hub } from '../hub';
-import { newId } from '../ids';
+import { newId, newToken } from '../ids';
 import { cardOf } from '../people/accounts';
 import { sessionsOf } from '../people/sessions';
+import { wake } from '../people/wakes';
 import { type Call, callOf, enterCall, isNewCall, leaveCall } from '../rooms/callRooms';
 import { dropCallback } from './callbacks';
 import {
@@ -86,12 +88,18 @@ const directCall = (me: string, friend: string, roomId: string): Call => ({
   }),
 });
 
+/** Ends the ringing, also on phones that were rung by a push message. */
+function endRing(call: CallRecord, how: Exclude<CallRecord['ring'], 'on'>, hub: Hub): void {
+  call.ring = how;
+  wake(call.calleeId, { t: 'dismiss', c: call.callTag }, hub);
+}
+
 /** Ends the ringing after the caller has closed the app, which no frame reports. */
 function followCaller(call: CallRecord, passed: number, hub: Hub): void {
   const isThere = hub.clientsOf(call.callerId).some((client) => callOf(client)?.roomId === call.roomId);
   call.awayMs = isThere ? 0 : call.awayMs + passed;
   if (call.awayMs < CALLER_GRACE_MS) return;
-  call.ring = 'given-up';
+  endRing(call, 'given-up', hub);
   noteMissed(call, hub.world.now());
   hub.push([call.calleeId], cancelled(call));
 }
@@ -100,12 +108,24 @@ function followCaller(call: CallRecord, passed: number, hub: Hub): void {
 function forgetCrossed(me: string, friend: string, hub: Hub): void {
   for (const call of callsIn(hub.world).values()) {
     if (call.ring !== 'on' || call.callerId !== me || call.calleeId !== friend) continue;
+    endRing(call, 'answered', hub);
     callsIn(hub.world).delete(call.roomId);
     hub.push([friend], taken(call));
   }
 }
 
 export const calls: Concern = {
+  routes: {
+    /** From a phone that was rung by a push message, and whose person declined without opening the app. */
+    'POST /call/decline': withFields(({ nonce }, hub) => {
+      const call = [...callsIn(hub.world).values()].find(({ declineNonce }) => declineNonce === nonce);
+      if (call?.ring !== 'on') return json({ ok: false }, 404);
+      endRing(call, 'declined', hub);
+      hub.push([call.callerId], declined(call));
+      hub.push([call.calleeId], taken(call));
+      return json({ ok: true });
+    }),
+  },
   frames: {
     'call-invite'(from, frame, hub) {
       const me = from.account;
@@ -123,6 +143,7 @@ export const calls: Concern = {
         kind: frame.kind === 'video' ? 'video' : 'voice',
         startedAt: hub.world.now(),
         callTag: newId(),
+        declineNonce: newToken(),
         reports: new Map(),
         ring: 'on',
         awayMs: 0,
@@ -132,19 +153,20 @@ export const calls: Concern = {
       callsIn(hub.world).set(roomId, call);
       dropCallback(them.id, me, hub);
       hub.push([them.id], invitation(call, hub));
+      wake(them.id, { t: 'call', c: call.callTag, d: call.declineNonce }, hub);
       from.send({ type: 'call-invite-reach', toUserId, roomId, reach: reachOf(them.id, hub) });
     },
     'call-cancel'(from, frame, hub) {
       const call = callFrom(from.account.id, text(frame, 'toUserId'), text(frame, 'roomId'), hub);
       if (call?.ring !== 'on' && call?.ring !== 'answered') return;
       // Also sent after an answer: a callee who accepts at this very moment would otherwise wait for nobody.
-      if (call.ring === 'on') call.ring = 'given-up';
+      if (call.ring === 'on') endRing(call, 'given-up', hub);
       hub.push([call.calleeId], cancelled(call));
     },
     'call-decline'(from, frame, hub) {
       const call = callFrom(text(frame, 'toUserId'), from.account.id, text(frame, 'roomId'), hub);
       if (call?.ring !== 'on') return;
-      call.ring = 'declined';
+      endRing(call, 'declined', hub);
       hub.push([call.callerId], declined(call));
       hub.pushOthers(from, taken(call));
     },
@@ -158,7 +180,7 @@ export const calls: Concern = {
       const end = call && endFor(me, call, hub);
       if (end) return from.send(end);
       if (call?.ring === 'on' && call.calleeId === me) {
-        call.ring = 'answered';
+        endRing(call, 'answered', hub);
         hub.pushOthers(from, taken(call));
         forgetCrossed(me, friend, hub);
       }

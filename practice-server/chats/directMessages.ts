@@ -1,3 +1,4 @@
+import { dmTag } from '../../src/account/notices/notificationTags';
 import type { Frame } from '../../src/vocabulary/chat/outbox';
 import type { Concern } from '../concern';
 import { text } from '../fields';
@@ -47,6 +48,8 @@ const kind: ThreadKind = registerKind({
       ref: `dm:${other.id}`,
       audience: [me.id, other.id],
       names: (reader) => ({ withUserId: reader === me.id ? other.id : me.id }),
+      tagFor: (reader) => dmTag(reader === me.id ? other.id : me.id),
+      headline: ({ fromUserId, ai }) => (fromUserId === me.id ? me : other).displayName + (ai ? ' (AI)' : ''),
       messageFields: { toUserId: other.id },
       may: { post: friends, attach: friends, react: friends, pin: friends, moderate: false },
     };

@@ -1,3 +1,4 @@
+import { groupTag } from '../../src/account/notices/notificationTags';
 import type { Frame } from '../../src/vocabulary/chat/outbox';
 import { groupLabel } from '../../src/vocabulary/people/names';
 import type { Group } from '../../src/vocabulary/people/people';
@@ -52,6 +53,8 @@ const kind: ThreadKind = registerKind({
       title: groupLabel(group, me.id),
       audience: idsOf(group),
       names: () => names,
+      tagFor: () => groupTag(group.id),
+      headline: (_message, reader) => groupLabel(group, reader),
       messageFields: names,
       may: { post: true, attach: true, react: true, pin: true, moderate: false },
     };

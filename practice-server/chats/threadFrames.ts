@@ -1,5 +1,7 @@
+import type { NotificationTag } from '../../src/account/notices/notificationTags';
 import type { ForwardRecord } from '../../src/vocabulary/chat/messages';
 import type { Frame } from '../../src/vocabulary/chat/outbox';
+import { previewBody, previewKindOfMessage, previewLine } from '../../src/vocabulary/chat/previews';
 import { MAX_LONG_TEXT_LEN } from '../../src/vocabulary/limits';
 import type { FrameHandler, FrameHandlers } from '../concern';
 import { number, text } from '../fields';
@@ -8,6 +10,7 @@ import { newId } from '../ids';
 import { claimMedia } from '../media/attachments';
 import { releaseMedia } from '../media/mediaRecords';
 import { type Account, bothShare, handleOf } from '../people/accounts';
+import { wakeForMessage, wakeToClear } from '../people/wakes';
 import type { World } from '../world';
 import { findBot } from './botCatalogue';
 import { shelfOf } from './chatRecords';
@@ -38,6 +41,10 @@ export interface Place {
   readonly audience: readonly string[];
   /** The fields by which frames to this reader name the conversation. */
   names(readerId: string): Record<string, string>;
+  /** The tag of the notifications by which this reader's phones tell of new messages. */
+  tagFor(readerId: string): NotificationTag;
+  /** The title of the notification of a new message; undefined if this reader gets none. */
+  headline(message: StoredMessage, readerId: string): string | undefined;
   /** The same fields as messages carry them; they don't differ by reader. */
   readonly messageFields: Record<string, string>;
   readonly may: {
@@ -101,8 +108,25 @@ export function post(place: Place, message: Omit<StoredMessage, 'id' | 'ts'>, hu
     if (reader) shelfOf(reader).hidden.delete(place.names(id)[kind.refField] ?? '');
   }
   hub.push(audience, (reader) => ({ type: kind.messageType, message: forReader(stored, reader) }));
+  notify(place, stored, hub);
   kind.onPosted?.(place, stored, hub);
   return stored;
+}
+
+/** Sends push messages about a new message. */
+function notify(place: Place, message: StoredMessage, hub: Hub): void {
+  const { world } = hub;
+  const { fromUserId } = message;
+  const author = world.accounts.get(fromUserId)?.displayName ?? findBot(fromUserId)?.name;
+  const previewed = previewKindOfMessage(message);
+  // The title of a direct conversation names the author already.
+  const isDirect = place.kind.prefix === 'dm';
+  const body = isDirect ? previewBody(message.body, previewed) : previewLine(message.body, previewed, author);
+  for (const id of place.audience) {
+    if (id === fromUserId || world.accounts.get(id)?.blocked.has(fromUserId)) continue;
+    const title = place.headline(message, id);
+    if (title) wakeForMessage(id, { tag: place.tagFor(id), title, body }, hub);
+  }
 }
 
 export function threadFrames(kind: ThreadKind): FrameHandlers {
@@ -283,6 +307,7 @@ export function threadFrames(kind: ThreadKind): FrameHandlers {
       const { [kind.refField]: id, ...outer } = place.names(me.id);
       const left = unreadOf(place.thread, me);
       hub.pushOthers(from, { type: 'read-elsewhere', kind: prefix, id, ...outer, upToTs, ...left });
+      if (!left.unread) wakeToClear(me.id, place.tagFor(me.id), hub);
       const others = place.audience.filter((other) => other !== me.id && shareReads(me.id, other, hub.world));
       kind.onRead(place, me, others, upToTs, hub);
     },

@@ -110,7 +110,8 @@ export function page(thread: Thread, { before, aroundId }: PageRequest, size = P
   return { messages: all.slice(start, end), hasMore: start > 0, hasMoreNewer: end < all.length, span };
 }
 
-function mentions(message: ChatMessage, userId: string, thread: Thread): boolean {
+/** Answers to a person's message count as mentions, too. */
+export function mentions(message: ChatMessage, userId: string, thread: Thread): boolean {
   if (message.mentions?.some((m) => m.kind !== 'bot' && m.userId === userId)) return true;
   const answered = message.replyTo && find(thread, message.replyTo.id);
   return answered?.fromUserId === userId;

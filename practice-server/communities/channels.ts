@@ -1,10 +1,11 @@
+import { channelTag } from '../../src/account/notices/notificationTags';
 import type { Frame } from '../../src/vocabulary/chat/outbox';
 import { hasPerm, PERM } from '../../src/vocabulary/community/permissions';
 import { DAY_MS } from '../../src/vocabulary/dates/calendar';
 import { MAX_CHANNEL_NAME_LEN, MAX_CHANNEL_TOPIC_LEN } from '../../src/vocabulary/limits';
 import { forgetThread, threadOf, threadsIn } from '../chats/chatRecords';
 import { memberReads, registerKind, type ThreadKind, threadFrames } from '../chats/threadFrames';
-import { dropBefore, unreadOf } from '../chats/threads';
+import { dropBefore, mentions, unreadOf } from '../chats/threads';
 import type { Concern } from '../concern';
 import { number, text, texts } from '../fields';
 import type { Hub } from '../hub';
@@ -43,13 +44,17 @@ const kind: ThreadKind = registerKind({
       const rights = rightsOf(community, me.id, channel);
       const names = { communityId: community.id, channelId: channel.id };
       const manages = hasPerm(rights, PERM.MANAGE_MESSAGES);
+      const thread = threadOf(hub.world, `chan:${channel.id}`);
       return {
         kind,
-        thread: threadOf(hub.world, `chan:${channel.id}`),
+        thread,
         ref: `chan:${channel.id}`,
         title: `${community.name} / #${channel.name}`,
         audience: viewersOf(community, channel),
         names: () => names,
+        tagFor: () => channelTag(community.id, channel.id),
+        headline: (message, reader) =>
+          mentions(message, reader, thread) ? `#${channel.name} · ${community.name}` : undefined,
         messageFields: names,
         may: {
           post: hasPerm(rights, PERM.POST),

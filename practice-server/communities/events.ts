@@ -1,3 +1,4 @@
+import { eventTag } from '../../src/account/notices/notificationTags';
 import type { Frame } from '../../src/vocabulary/chat/outbox';
 import type { CommunityEvent, EventRepeat, Rsvp } from '../../src/vocabulary/community/communities';
 import { allDayInstants, allDaySpanError, canJoinEvent } from '../../src/vocabulary/community/eventCalls';
@@ -14,6 +15,7 @@ import type { Concern } from '../concern';
 import { number, text, texts } from '../fields';
 import type { Client, Hub } from '../hub';
 import { newId } from '../ids';
+import { wake } from '../people/wakes';
 import { part, type World } from '../world';
 import { change, NOT_ALLOWED, question, request } from './communityFrames';
 import { type CommunityRecord, communitiesIn, type EventRecord, rightsOf } from './communityRecords';
@@ -204,6 +206,9 @@ function remind(
   const declined = new Set(event.attendees?.filter((a) => a.rsvp === 'no').map((a) => a.userId));
   const readers = audienceOf(community, record).filter((id) => !declined.has(id));
   hub.push(readers, { type: 'community-event-reminder', kind, event: view(record, hub) });
+  if (kind !== 'start' || !event.ringing) return;
+  const news = { tag: eventTag(community.id, event.id), title: event.title, body: 'Starting now' };
+  for (const id of readers) wake(id, { t: 'event' }, hub, news);
 }
 
 export const events: Concern = {

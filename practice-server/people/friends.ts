@@ -4,6 +4,7 @@ import { text } from '../fields';
 import type { Client, Hub } from '../hub';
 import { type Account, cardOf, findByHandle } from './accounts';
 import { friendView } from './presence';
+import { wakeForMessage } from './wakes';
 
 function friendList(me: Account, hub: Hub) {
   const known = (ids: Iterable<string>) =>
@@ -65,6 +66,8 @@ export const friends: Concern = {
       else {
         me.asked.add(them.id);
         hub.push([them.id], { type: 'friend-request-in', from: cardOf(me) });
+        const news = { tag: 'friends', title: me.displayName, body: 'Sent you a friend request' };
+        wakeForMessage(them.id, news, hub);
       }
       tellFriendLists([me.id, them.id], hub);
     },

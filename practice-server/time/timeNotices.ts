@@ -1,11 +1,14 @@
 // Notices that tell the people of a company about requests and absences.
+import { timeNoticeLines, timeNoticeTag } from '../../src/account/notices/timeNoticeTexts';
 import { hoursRequestSpan } from '../../src/time/approvals/timeInbox';
 import { LEAVE_DECISION_DAYS, requestAgeDays } from '../../src/time/leave/leaveTexts';
 import type { HoursRequest, LeaveRequest, TimeNotice } from '../../src/time/records';
 import { PERM } from '../../src/vocabulary/community/permissions';
+import { dayKey } from '../../src/vocabulary/dates/calendar';
 import { type CommunityRecord, communitiesIn } from '../communities/communityRecords';
 import type { Concern } from '../concern';
 import type { Hub } from '../hub';
+import { wake } from '../people/wakes';
 import { awayToday } from './absences';
 import { decidersOf, timeOf } from './companyTime';
 
@@ -18,12 +21,22 @@ export const hoursItem = ({ id, userId, changes }: HoursRequest): Item => {
   return { id, kind: 'hours', userId, ...hoursRequestSpan(changes) };
 };
 
-export const notifyTime = (
+export function notifyTime(
   company: CommunityRecord,
-  userIds: Iterable<string>,
-  notice: Omit<TimeNotice, 'communityId'>,
+  userIds: readonly string[],
+  about: Omit<TimeNotice, 'communityId'>,
   hub: Hub,
-): void => hub.push(userIds, { type: 'time-notice', communityId: company.id, ...notice });
+): void {
+  const notice: TimeNotice = { communityId: company.id, ...about };
+  hub.push(userIds, { type: 'time-notice', ...notice });
+  const { item, byUserId, kind } = notice;
+  const { world } = hub;
+  const nameOf = (id: string) => world.accounts.get(id)?.displayName ?? 'Someone';
+  const names = { subjectName: nameOf(item.userId), ...(byUserId && { byName: nameOf(byUserId) }) };
+  const lines = timeNoticeLines(notice, names, dayKey(world.now()));
+  if (!lines) return;
+  for (const id of userIds) wake(id, { t: 'time' }, hub, { tag: timeNoticeTag(notice), ...lines, kind });
+}
 
 const deciderIds = (company: CommunityRecord, { kind, userId }: Item): string[] =>
   decidersOf(company, userId, kind === 'leave' ? PERM.APPROVE_LEAVE : PERM.APPROVE_SCHEDULE);
