@@ -8,6 +8,15 @@ function held(id: number): OffscreenCanvas {
   return drawing;
 }
 
+function encodeJpeg(drawing: OffscreenCanvas, quality: number): Promise<Blob> {
+  // A JPEG has no transparency, and what was transparent would turn black.
+  const context = drawing.getContext('2d')!;
+  context.globalCompositeOperation = 'destination-over';
+  context.fillStyle = 'white';
+  context.fillRect(0, 0, drawing.width, drawing.height);
+  return drawing.convertToBlob({ type: 'image/jpeg', quality });
+}
+
 /** All slow work on pictures. A drawing is held under its id until it is closed. */
 export const drawingWork = {
   /** Scales the whole picture to `scaledTo`, and keeps only `part` of that. */
@@ -29,11 +38,11 @@ export const drawingWork = {
       bitmap.close();
     }
   },
-  async encodeDrawing(id: number, type: string, quality: number): Promise<Blob> {
-    const encoded = await held(id).convertToBlob({ type, quality });
-    // Instead of a type that it can't write, the browser gives a PNG without an error.
-    if (encoded.type !== type) throw new Error(`This browser writes no ${type}`);
-    return encoded;
+  async encodeDrawing(id: number, quality: number): Promise<Blob> {
+    const drawing = held(id);
+    const encoded = await drawing.convertToBlob({ type: 'image/webp', quality });
+    // Safari writes no WebP: it gives a PNG instead, without an error.
+    return encoded.type === 'image/webp' ? encoded : encodeJpeg(drawing, quality);
   },
   drawingPixels(id: number): Uint8ClampedArray<ArrayBuffer> {
     const canvas = held(id);

@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { drawingWork } from './drawingWork';
 import { pictures } from './pictures';
 
 /** Red on the left, blue on the right. */
@@ -33,7 +34,7 @@ test('a picture taken upright is drawn upright, at the size asked for', async ()
   const drawing = await pictures.draw(photo, { w: 20, h: 40 });
   const pixels = await drawing.pixels();
   expect([colourAt(pixels, 0), colourAt(pixels, 20 * 40 - 1)]).toEqual(['red', 'blue']);
-  const sent = await drawing.encode('image/webp', 0.8);
+  const sent = await drawing.encode(0.8);
   expect(sent.type).toBe('image/webp');
   expect(await pictures.sizeOf(sent)).toEqual({ w: 20, h: 40 });
 
@@ -45,4 +46,24 @@ test('what is no picture is refused', async () => {
   const text = new Blob(['hello'], { type: 'image/png' });
   await expect(pictures.sizeOf(text)).rejects.toThrow();
   await expect(pictures.draw(text, { w: 1, h: 1 })).rejects.toThrow();
+});
+
+test('where the browser writes no WebP, a picture becomes a JPEG, white where it was transparent', async () => {
+  const canvas = new OffscreenCanvas(4, 4);
+  canvas.getContext('2d');
+  const transparent = await canvas.convertToBlob();
+  const { convertToBlob } = OffscreenCanvas.prototype;
+  const write = vi.spyOn(OffscreenCanvas.prototype, 'convertToBlob').mockImplementation(function (
+    this: OffscreenCanvas,
+    { type, quality } = {},
+  ) {
+    return convertToBlob.call(this, { type: type === 'image/webp' ? 'image/png' : type, quality });
+  });
+  const size = { w: 4, h: 4 };
+  await drawingWork.draw(0, transparent, size, size, { x: 0, y: 0, ...size });
+  const sent = await drawingWork.encodeDrawing(0, 0.8);
+  write.mockRestore();
+  expect(sent.type).toBe('image/jpeg');
+  const pixels = await (await pictures.draw(sent, size)).pixels();
+  expect(Math.min(...pixels)).toBeGreaterThan(250);
 });

@@ -16,8 +16,8 @@ export interface Crop extends Size {
 
 /** A picture at its new size, held in memory until it is closed. */
 export interface Drawing extends Size {
-  /** Rejects where the browser can't write that type. */
-  encode(type: 'image/webp', quality: number): Promise<Blob>;
+  /** Gives a WebP, or a JPEG where the browser can't write one. */
+  encode(quality: number): Promise<Blob>;
   /** Four bytes a pixel, row after row: red, green, blue and opacity. */
   pixels(): Promise<Uint8ClampedArray>;
   close(): void;
@@ -60,7 +60,7 @@ async function draw(picture: Blob, size: Size, crop?: Crop): Promise<Drawing> {
   await run('draw', id, picture, { w: scaled(whole.w), h: scaled(whole.h) }, size, part);
   return {
     ...size,
-    encode: (type, quality) => run('encodeDrawing', id, type, quality),
+    encode: (quality) => run('encodeDrawing', id, quality),
     pixels: () => run('drawingPixels', id),
     close: () => void run('closeDrawing', id),
   };

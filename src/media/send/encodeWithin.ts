@@ -8,7 +8,7 @@ export async function encodeWithin(
 ): Promise<Blob> {
   let best: Blob | null = null;
   for (const quality of qualities) {
-    const encoded = await drawing.encode('image/webp', quality);
+    const encoded = await drawing.encode(quality);
     if (best && encoded.size >= best.size) break;
     best = encoded;
     if (best.size <= goodBytes) break;

@@ -14,7 +14,7 @@ async function sizeOf(picture: Blob): Promise<Size> {
 /** `encodedBytes` tells how large a picture becomes at a quality. */
 export const drawing = (size: Size, encodedBytes: (quality: number) => number = () => 100): Drawing => ({
   ...size,
-  encode: async (type, quality) => fakePicture(size, type, encodedBytes(quality)),
+  encode: async (quality) => fakePicture(size, 'image/webp', encodedBytes(quality)),
   pixels: async () => new Uint8ClampedArray(size.w * size.h * 4).fill(200),
   close() {},
 });
