@@ -19,3 +19,10 @@ test.each<[mime: string, outcome: string, type: string]>([
   expect(clicked?.download).toBe(outcome === 'saved' ? 'a.html' : '');
   expect((await (await fetch(clicked!.href)).blob()).type).toBe(type);
 });
+
+test('a PDF keeps its name where the browser can only download it', () => {
+  vi.spyOn(navigator, 'pdfViewerEnabled', 'get').mockReturnValue(false);
+  const clicked = vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(() => {});
+  expect(openFile(new Blob(['%PDF']), 'Plan.pdf', 'application/pdf')).toBe('saved');
+  expect((clicked.mock.contexts[0] as HTMLAnchorElement).download).toBe('Plan.pdf');
+});

@@ -26,7 +26,9 @@ export function saveFile(file: Blob, name: string): void {
 /** Shows a file outside the app, or saves it when showing it would be unsafe; the type is the sender's claim. */
 export function openFile(file: Blob, name: string, mime: string): 'opened' | 'saved' {
   const type = mime.trim().toLowerCase();
-  if (!SAFE_TO_SHOW.test(type)) {
+  // A browser without a viewer for PDFs would download it under a name of its own.
+  const isUnreadablePdf = type === 'application/pdf' && !navigator.pdfViewerEnabled;
+  if (!SAFE_TO_SHOW.test(type) || isUnreadablePdf) {
     saveFile(file, name);
     return 'saved';
   }
