@@ -117,6 +117,11 @@ test('an upload survives a dead line and a busy server, but not a refusal or its
   expect(transfers.requests.map(({ headers }) => headers)).toEqual(Array(3).fill(grant.headers));
   faults({ status: 413 });
   expect(await put()).toBe(413);
+  transfers.requests.length = 0;
+  faults(...Array(9).fill({ status: 507 }));
+  expect([await put(), transfers.requests.length]).toEqual([507, 2]);
+  faults({ status: 500 }, ...Array(3).fill({ status: 502 }));
+  expect(await put()).toBe(200);
   const began = clock.now();
   faults(...Array(4).fill({ breaksAt: 0 }));
   expect(await put()).toBe(200);

@@ -9,6 +9,9 @@ const ANSWER_MS = 60_000;
 /** Together longer than most rides in a lift, where phones have no connection. */
 const RETRY_AFTER_MS = [1000, 3000, 10_000, 20_000] as const;
 
+/** From a busy server, or from the proxy in front of one that is starting again. */
+const BUSY: ReadonlySet<number> = new Set([408, 429, 502, 503, 504]);
+
 /** Statuses after which a retry may succeed. */
 export const isPassingStatus = (status: number): boolean => status >= 500 || status === 408 || status === 429;
 
@@ -44,10 +47,15 @@ export async function putFile(
     }
   };
 
+  let hasFailedBefore = false;
   for (const wait of RETRY_AFTER_MS) {
     const status = await attempt().catch(() => null);
     signal?.throwIfAborted();
-    if (status !== null && !isPassingStatus(status)) return status;
+    if (status !== null && !BUSY.has(status)) {
+      // A server whose disk is full takes the whole file before it says so: one more attempt is enough.
+      if (!isPassingStatus(status) || hasFailedBefore) return status;
+      hasFailedBefore = true;
+    }
     await pause(clock, wait, signal);
   }
   return attempt();
