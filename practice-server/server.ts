@@ -43,6 +43,8 @@ export async function startPracticeServer(options: PracticeServerOptions = {}): 
   const { concerns = allConcerns } = options;
   const hub = new Hub(world, concerns, new Mailbox(onMail));
   const http = createServer(createHttpHandler(hub, pagesDir));
+  // Node would end a request after five minutes, and a large file on a slow line takes longer.
+  http.requestTimeout = 0;
   const sockets = new WebSocketServer({ server: http, maxPayload: 1 << 20 });
   sockets.on('connection', (socket, { headers }) => serveSocket(socket, hub, originOf(headers)));
   await new Promise<void>((done, fail) => {
