@@ -344,7 +344,9 @@ test.each([
   'an old phone was found and has let the new one in',
   'an old phone was found and has let the new one in, though its app ended before it heard what still waits',
   'an old phone was found and has let the new one in, which had signed out and in again',
+  'an old phone was found and has let the new one in, which goes offline at once',
   'the recovery key was found',
+  'the recovery key was found, on a phone that goes offline at once',
 ])('a fresh start that waits is stopped once %s', async (how) => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   void ada.chats.sending.send(ben.id, 'keep this');
@@ -358,9 +360,13 @@ test.each([
     fresh.end();
     fresh = people.phone(ada.account, { ...fresh.kept, session: openSession(people.world, ada.id) });
   }
-  if (how.includes('ended')) people.lies.holdBack('secret-status');
+  if (how.includes('ended') || how.includes('offline')) people.lies.holdBack('secret-status');
   if (how.includes('key')) await people.outcome(fresh.identity.restore({ code: key!.code }));
   else await people.letIn(ada, fresh);
+  if (how.includes('offline')) {
+    fresh.cut();
+    people.lies.behave();
+  }
   if (how.includes('ended')) {
     fresh.end();
     people.lies.behave();
@@ -368,10 +374,28 @@ test.each([
   }
   await people.clock.advance(4 * DAY_MS);
   landDueResets(people.hub, people.clock.now());
+  if (how.includes('offline')) fresh.connect();
   fresh.chats.threads.open(ben.id);
   void ben.chats.sending.send(ada.id, 'still there?');
   await allRead(['keep this', 'still there?'], [fresh, ben.id]);
 });
+
+test.each(['the stolen phone stops it', 'another phone lets this one in'])(
+  'who asked for a fresh start to shut out a stolen phone hears that it won’t happen once %s',
+  async (how) => {
+    const stolen = await people.settled('Ada');
+    const tablet = await people.letIn(stolen);
+    const fresh = people.phone(stolen.account);
+    await people.until('it is signed in', () => fresh.identity.state.ownSettled);
+    expect(await people.outcome(fresh.identity.ownDevices.startFresh())).toHaveProperty('landsAt');
+    await people.until('it waits', () => fresh.identity.state.status?.pendingReset);
+    expect(fresh.identity.state.resetStopped).toBe(false);
+    const { resetId, landsAt } = fresh.identity.state.status!.pendingReset!;
+    if (how.includes('lets')) await people.letIn(tablet, fresh);
+    else expect(await people.outcome(stolen.identity.veto(resetId, landsAt))).toBe(true);
+    await people.until('she is told', () => fresh.identity.state.resetStopped);
+  },
+);
 
 test('a fresh start that was requested on an approved phone is not stopped', async () => {
   const before = await people.settled('Ada');

@@ -21,6 +21,7 @@ export class Approving {
     private readonly run: Run,
     private readonly own: OwnRoster,
     private readonly identity: OwnIdentity,
+    private readonly onLetIn: () => void,
   ) {}
 
   /** Approves a device by the code that it shows, typed or scanned. */
@@ -175,6 +176,7 @@ export class Approving {
     await core.still(login, this.own.sync());
     // Only the account's roster shows whether the newcomer was added, not the server's response.
     const isListed = !!run.peers.newcomerSdId && this.own.lists(run.peers.newcomerSdId);
+    if (isListed) this.onLetIn();
     run.disarm(
       isListed ? { phase: 'done' } : { phase: 'failed', reason: `unlisted:${refused ?? 'unanswered'}` },
     );

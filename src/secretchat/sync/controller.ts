@@ -6,7 +6,7 @@ import type { AppState } from '../../platform/appState';
 import type { Cancel } from '../../platform/clock';
 import { batch } from '../../state/signal';
 import type { Readable } from '../../state/store';
-import type { PendingResetStatus, SecretFrame, SecretFrames } from '../frames';
+import type { SecretFrame, SecretFrames } from '../frames';
 import { VaultAlerts } from './alerts';
 import { Approving } from './approving';
 import { Contacts } from './contacts';
@@ -55,8 +55,8 @@ export class SecretSyncController implements Readable<SecretSyncState> {
   private readonly stopWatching: () => void;
   /** The timer that tries `settle` again after it failed. */
   private retry: { readonly login: Login; readonly stop: Cancel } | null = null;
-  /** The id of the fresh start that this phone has requested. */
-  private requestedReset: string | null = null;
+  /** The id of a fresh start that this phone has requested, or that would end the keys which it handed on since. */
+  private ownReset: string | null = null;
 
   readonly get = (): SecretSyncState => this.core.state;
   readonly subscribe: Readable<SecretSyncState>['subscribe'];
@@ -75,7 +75,7 @@ export class SecretSyncController implements Readable<SecretSyncState> {
     this.recovery = new Recovery(core, this.own, this.pages, this.identity, this.hiddenKeys, this.alerts);
     this.ownDevices = new OwnDevices(core, this.own, this.identity, this.hiddenKeys);
     this.run = new Run(core);
-    this.approving = new Approving(core, this.run, this.own, this.identity);
+    this.approving = new Approving(core, this.run, this.own, this.identity, () => this.keepKeys());
     this.joining = new Joining(core, this.run, this.own, () => this.recovery.isRestoring);
     this.others = new OtherDevices(core, this.alerts, this.approving.approved);
     this.vetoes = new Vetoes(core.parts);
@@ -226,7 +226,11 @@ export class SecretSyncController implements Readable<SecretSyncState> {
     } else if (phase === 'listing' && walk.decertified) run.fail('not-listed');
     this.others.walked(walk);
     void this.others.refreshAdded(login);
-    if (walk.isNewIdentity) this.identity.renewed();
+    if (walk.isNewIdentity) {
+      this.identity.renewed();
+      // By the time the new status comes, this phone may be offline for days.
+      this.stopNeedless();
+    }
     const lacksKeys =
       state.kind === 'device' ? state.awaitingKey : state.kind === 'certified' && state.lacksAnchor;
     if (lacksKeys && core.state.claimed) void this.hiddenKeys.askForSeals(login);
@@ -254,8 +258,8 @@ export class SecretSyncController implements Readable<SecretSyncState> {
           const { resetId, landsAt, mine } = pendingReset;
           if (mine) core.ownReset(resetId);
           else core.notice({ notice: { kind: 'reset-requested', resetId, landsAt }, at: core.clock.now() });
-          this.stopNeedless(pendingReset);
         }
+        this.stopNeedless();
         void (status.hasIdentity ? identity.upgrade() : identity.setUpSilently());
       },
       'secret-claimed': ({ refused }) => {
@@ -271,6 +275,10 @@ export class SecretSyncController implements Readable<SecretSyncState> {
       },
       'secret-notice': ({ notice, at }) => {
         core.notice({ notice, at });
+        if (notice.kind === 'reset-cancelled' && core.state.status?.pendingReset?.resetId === this.ownReset) {
+          // The person may count on it, as when a stolen phone can read the secret chats.
+          core.set({ resetStopped: true });
+        }
         if (notice.kind.startsWith('reset-')) identity.requestStatus();
         if (notice.kind !== 'identity-created') void own.sync();
         if (notice.kind === 'hk-bundle' || notice.kind === 'hk-retained') hiddenKeys.schedule();
@@ -348,14 +356,29 @@ export class SecretSyncController implements Readable<SecretSyncState> {
    * recovery key: the fresh start would take them away from all devices. A phone that has keys waits for a fresh start
    * only if the person said that they did not make these keys.
    */
-  private stopNeedless({ resetId, landsAt, mine }: PendingResetStatus): void {
+  private stopNeedless(): void {
     const { core, vetoes } = this;
-    const { vault } = core.state;
+    const { vault, status } = core.state;
+    if (!status?.pendingReset) return;
+    const { resetId, landsAt, mine } = status.pendingReset;
     // After another sign-in, only the keys that wait for the fresh start tell that this phone requested it.
-    if (mine || (vault?.kind === 'device' && vault.pendingReset)) this.requestedReset = resetId;
+    if (mine || (vault?.kind === 'device' && vault.pendingReset)) this.ownReset = resetId;
     const certified = certifiedView(vault);
-    if (this.requestedReset !== resetId || !certified || certified.disowned) return;
+    if (this.ownReset !== resetId || !certified || certified.disowned) return;
     void core.inBackground(core.login, ({ userId }) => vetoes.veto(userId, resetId, landsAt));
+  }
+
+  /**
+   * The person has just let another device in, and so goes on with the present keys. The other device may be offline
+   * before it can stop a fresh start that waits.
+   */
+  private keepKeys(): void {
+    this.ownReset = this.core.state.status?.pendingReset?.resetId ?? null;
+    this.stopNeedless();
+  }
+
+  dismissResetStopped(): void {
+    this.core.set({ resetStopped: false });
   }
 
   /** With `link`, cancels only the run that made that link. */

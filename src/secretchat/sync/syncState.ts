@@ -111,6 +111,8 @@ export interface SecretSyncState {
   readonly recoveryFate: RecoveryFate | null;
   /** Devices that the person removed but the server refused to; kept until the person has read it. */
   readonly notRemoved: readonly ListedSecretDevice[];
+  /** A fresh start that this device had requested, or made needless, was stopped; true until the person has read it. */
+  readonly resetStopped: boolean;
 }
 
 export const NO_SECRETS: SecretSyncState = {
@@ -132,6 +134,7 @@ export const NO_SECRETS: SecretSyncState = {
   v2Switch: false,
   recoveryFate: null,
   notRemoved: [],
+  resetStopped: false,
 };
 
 export const isRunLive = (run: SecretRun | null): run is SecretRun =>

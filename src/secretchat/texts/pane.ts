@@ -92,6 +92,9 @@ export const secretPaneText = {
       mine
         ? `${secretResetWhen(landsAt, now)}. Your other devices can still stop it.`
         : `${secretResetWhen(landsAt, now)}. If you didn’t ask for it, stop it now and change your password.`,
+    stoppedTitle: 'The request to start fresh was stopped',
+    stoppedDetail:
+      'Your devices keep your secret chats. If one of them was lost or stolen, remove it now: it can still read new secret messages. If you didn’t ask to start fresh, change your password.',
     stopAnyway: `${thisDevice} still has your secret chats and would lose them, so stop it even if you asked for it yourself.`,
     hint: (hasIdentity: boolean, takesEffectAtOnce: boolean) => {
       if (!hasIdentity) {

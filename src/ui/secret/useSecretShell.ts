@@ -75,9 +75,9 @@ async function askAboutReset({ state, controller }: SecretIdentity, reset: Asked
   showAlert(stopped ? cancelled : failed);
 }
 
-/** Shows outcomes that came late: whether a recovery key was saved, and which devices could not be removed. */
+/** Shows what became of a recovery key, of removed devices and of a fresh start, if the person couldn’t hear it before. */
 function useLateNews({ state, controller }: SecretIdentity, isBeneathCall: boolean): void {
-  const { recoveryFate, notRemoved } = state;
+  const { recoveryFate, notRemoved, resetStopped } = state;
   useEffect(() => {
     if (!recoveryFate || isBeneathCall) return;
     void ask(recovery.label, RECOVERY_FATE[recoveryFate], [OK]).then(
@@ -90,6 +90,12 @@ function useLateNews({ state, controller }: SecretIdentity, isBeneathCall: boole
       (isRead) => isRead && controller.ownDevices.dismissNotRemoved(),
     );
   }, [notRemoved, isBeneathCall, controller]);
+  useEffect(() => {
+    if (!resetStopped || isBeneathCall) return;
+    void ask(RESET.stoppedTitle, RESET.stoppedDetail, [OK]).then(
+      (isRead) => isRead && controller.dismissResetStopped(),
+    );
+  }, [resetStopped, isBeneathCall, controller]);
 }
 
 /** Connects the secret chats with the signed-in app, whatever screen is open. */
