@@ -1121,3 +1121,21 @@ test.each<[what: string, wayOut: 'setUp' | 'startFresh', change: (ada: Phone) =>
   for (const phone of [ada, ben]) phone.chats.threads.open(phone === ada ? ben.id : ada.id);
   await allRead(['old', 'new'], [ada, ben.id], [ben, ada.id]);
 });
+
+test('a phone whose set-up got lost can be let in by the one that was set up instead', async () => {
+  const ada = await people.settled('Ada');
+  const phones = [ada, await people.letIn(ada)] as const;
+  for (const phone of phones) phone.cut();
+  // The server is set back to a backup from before she set up her secret chats.
+  secretsOf(ada.account).identities.length = 0;
+  for (const phone of phones) phone.connect();
+  await people.until('both distrust it', () =>
+    phones.every(({ identity }) => identity.state.ownSettled && identity.state.vault?.kind === 'device'),
+  );
+  ada.cutAt('secret-identity-publish');
+  void ada.identity.identity.setUp();
+  expect(await people.outcome(phones[1].identity.identity.setUp())).toBe('ok');
+  ada.connect();
+  await people.clock.advance(1000);
+  await people.letIn(phones[1], ada);
+});

@@ -450,6 +450,9 @@ export class OwnWalk {
   #note(): void {
     const before = this.#before;
     let record = this.#record;
+    // An account is set up only once: if another device was faster, this one must not wait for its own request.
+    const isVain = record.pendingKind === 'create' && aikPub(record.pendingAikSk) !== this.#current;
+    if (this.#current && isVain) record = retirePending(record, this.#now);
     const { pendingLost } = before;
     if (certified(record)) {
       const { ownPin } = record;
