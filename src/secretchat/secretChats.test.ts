@@ -283,7 +283,12 @@ test('a restore takes only those devices for lost that nobody has used since the
   expect(question).toMatchObject({ others: [{}, {}], oldClaims: ['Ada’s phone'] });
 });
 
-test.each(['', ' because of a thief', ' because of a server that was set back to a backup'])(
+test.each([
+  '',
+  ' because of a thief',
+  ' because of a thief whose keys were never disowned',
+  ' because of a server that was set back to a backup',
+])(
   'after a fresh start%s, an approved phone and those that it lets in still read the old messages',
   async (why) => {
     const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
@@ -301,8 +306,11 @@ test.each(['', ' because of a thief', ' because of a server that was set back to
     if (why.includes('thief')) {
       const { sdId } = certifiedView((await people.letIn(ada)).identity.state.vault)!;
       expect(await people.outcome(stolen.identity.ownDevices.lostOrStolen([sdId]))).toBe('ok');
-      await people.until('Ada is asked', () => ada.identity.state.alerts.length > 0);
-      await people.outcome(ada.identity.alerts.answerKeysChanged(false));
+      await people.until('Ada is asked', () => ada.identity.state.alerts.length > 0 && people.isReady(ada));
+      void ada.chats.sending.send(ben.id, 'from Ada again');
+      texts.push('from Ada again');
+      await allRead(texts, [ben, ada.id]);
+      if (!why.includes('never')) await people.outcome(ada.identity.alerts.answerKeysChanged(false));
       void stolen.chats.sending.send(ben.id, 'from the thief');
       await people.until('it is there', () => ben.reads(ada.id).includes('from the thief'));
     }
@@ -313,7 +321,7 @@ test.each(['', ' because of a thief', ' because of a server that was set back to
     await people.clock.advance(1000);
     const tablet = await people.letIn(again);
     for (const phone of [again, tablet]) phone.chats.threads.open(ben.id);
-    if (why.includes('thief')) texts.push('[earlier]');
+    if (why.includes('thief')) texts.push('[forgotten]');
     await allRead(texts, [again, ben.id], [tablet, ben.id]);
   },
 );

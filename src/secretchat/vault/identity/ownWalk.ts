@@ -298,9 +298,15 @@ export class OwnWalk {
       const isContinued = !old.partial && !old.tampered && first?.roster.prevHash === old.rosterHash;
       if (isContinued) this.#pin = { ...pin, heldRosters: held };
     } else if (holdsAik(before) || awaitingListed(before)) {
-      // Whoever else made keys for the account must not pass for the person after the fresh start.
-      const strange = strangeAiks(before);
-      this.#pin = { ...pin, heldRosters: held.filter(({ aikPub }) => !strange.has(aikPub)) };
+      // Whoever else made keys for the account must not pass for the person after the fresh start. Under such keys, only
+      // what this device wrote is surely theirs.
+      const [strange, mine] = [strangeAiks(before), sdIdOf(before)];
+      const heldRosters = held.map((roster) =>
+        strange.has(roster.aikPub)
+          ? { ...roster, truncated: true, devices: roster.devices.filter(({ sdId }) => sdId === mine) }
+          : roster,
+      );
+      this.#pin = { ...pin, heldRosters };
     }
   }
 
