@@ -1121,6 +1121,7 @@ test.each<[what: string, wayOut: 'setUp' | 'startFresh', change: (ada: Phone) =>
 
   const { identity, ownDevices } = ada.identity;
   await people.outcome<unknown>(wayOut === 'setUp' ? identity.setUp() : ownDevices.startFresh());
+  expect(ada.asked.at(-1)).toEqual({ kind: 'reset', certified: true });
   await people.until('she may write again', () => people.isReady(ada));
   // He may trust her again before or after his phone has heard of her new identity.
   if (wayOut === 'startFresh') await lookUp();

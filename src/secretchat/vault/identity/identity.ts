@@ -109,7 +109,11 @@ export async function createIdentity(
   if (record.aikSk && !isRed(record)) throw new SecretError('bad-input', 'already holds an identity');
   if (restorable(record) >= 0) throw new SecretError('bad-input', 'displaced');
   const asked = askedFor(record);
-  if (!silent && !(await core.asks({ kind: 'create' }))) return null;
+  if (!silent) {
+    // A server may deny an identity that this phone knows. Another one then replaces it, and friends see that.
+    const isFirst = await core.neverKnewIdentity(userId, record);
+    if (!(await core.asks(isFirst ? { kind: 'create' } : { kind: 'reset', certified: true }))) return null;
+  }
   const claimSig = claimFor(userId, record, connection).sig;
   if (asked) return { roster: asked.roster, sig: asked.sig, claimSig };
   const aik = generateAik();
