@@ -14,6 +14,7 @@ import { secretDeviceOf, vaultOn } from '../secretchat/vault/deviceVault';
 import { createStoreCell } from '../state/storeCell';
 import type { PhoneHosts } from './hosts';
 import type { SubsystemAlerts } from './news';
+import { createSecretHomes } from './secretHomes';
 
 export interface SecretChatsParts {
   readonly session: Pick<Session, 'get'>;
@@ -30,6 +31,7 @@ export function createSecretChatsEngine(gateway: Gateway, parts: SecretChatsPart
   const { session, alerts, limitsLines, lookedAt, outbox, hosts } = parts;
   const serverUrl = () => session.get().serverUrl;
   const { vault, setConfirm } = vaultOn(hosts.secureStore);
+  const homes = createSecretHomes(hosts.secureStore);
   const tell = (peerId: string, belated?: Belated) => {
     // Only a friend has a secret chat that could be opened.
     const friend = gateway.friendsRef.current.find(({ userId }) => userId === peerId);
@@ -47,7 +49,11 @@ export function createSecretChatsEngine(gateway: Gateway, parts: SecretChatsPart
     vetoes: createKeptVetoes(createStoreCell(hosts.secureStore, 'rozerivu.secretVetoes')),
     appState: hosts.appState,
     outbox: {
-      load: (userId) => outbox.openPersistedSecretOutbox({ userId, serverUrl: serverUrl() }),
+      // Called once for each account that signs in.
+      load(userId) {
+        void homes.note(userId, serverUrl());
+        return outbox.openPersistedSecretOutbox({ userId, serverUrl: serverUrl() });
+      },
       save: outbox.savePersistedSecretOutbox,
     },
     onIncoming: (peerId) => tell(peerId),

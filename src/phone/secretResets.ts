@@ -3,14 +3,20 @@ import { mobileSecretHttpPost } from '../account/secretHttp';
 import { secureStore } from '../platform/secureStore';
 import { checkPendingReset, vetoReset } from '../secretchat/sync/resets';
 import { vaultOn } from '../secretchat/vault/deviceVault';
+import { createSecretHomes } from './secretHomes';
 
-export function phoneSecretResets(serverUrl: string) {
-  const { vault, accounts } = vaultOn(secureStore);
-  const context = { vault, httpPost: mobileSecretHttpPost(serverUrl) };
+/** Asks each account's own server, and `serverUrl` about accounts whose server isn't known. */
+export function phoneSecretResets(serverUrl: string, store = secureStore) {
+  const { vault, accounts } = vaultOn(store);
+  const homes = createSecretHomes(store);
+  const contextOf = async (userId: string) => ({
+    vault,
+    httpPost: mobileSecretHttpPost((await homes.of(userId)) ?? serverUrl),
+  });
   return {
     accounts,
-    check: (userId: string) => checkPendingReset(context, userId),
-    veto: (reset: { readonly userId: string; readonly resetId: string; readonly landsAt: number }) =>
-      vetoReset(context, reset.userId, reset.resetId, reset.landsAt),
+    check: async (userId: string) => checkPendingReset(await contextOf(userId), userId),
+    veto: async (reset: { readonly userId: string; readonly resetId: string; readonly landsAt: number }) =>
+      vetoReset(await contextOf(reset.userId), reset.userId, reset.resetId, reset.landsAt),
   };
 }
