@@ -131,8 +131,10 @@ export function createDmSync(options: DmSyncOptions) {
         threads.windows.at(key ?? '').now.find((m) => m.id === frame.messageId)?.fromUserId;
       threads.onEdited(key, frame, author);
     },
-    'dm-deleted': ({ messageId, withUserId }) =>
-      threads.onDeleted(withUserId ?? holderOf(messageId), messageId),
+    'dm-deleted'({ messageId, withUserId, fromUserId }) {
+      const friendId = fromUserId === selfIdRef.current ? undefined : fromUserId;
+      threads.onDeleted(withUserId ?? holderOf(messageId, friendId) ?? friendId, messageId);
+    },
     'dm-reaction': (frame) =>
       threads.onReaction(frame.withUserId ?? holderOf(frame.messageId, frame.userId), frame),
     'dm-pinned'(frame) {

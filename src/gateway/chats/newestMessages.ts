@@ -17,6 +17,12 @@ interface NewestMessagesOptions {
   readonly ask: (key: string) => void;
 }
 
+/**
+ * A frame may not name its conversation, as when a secret message is deleted. Only this many, the latest active ones, are
+ * then asked about: the account may have hundreds.
+ */
+const MAX_DOUBTED = 20;
+
 const isTextOf = (message: ChatMessage, { lastMessage }: ConversationSummary): boolean =>
   message.fromUserId === lastMessage?.fromUserId &&
   previewBody(message.body, previewKindOfMessage(message)) ===
@@ -109,10 +115,15 @@ export class NewestMessages {
 
   /** The server's list may show the text of this unknown message: hides it and asks for the newest page. */
   private doubt(key: string | undefined, mayBeOf: (summary: ConversationSummary) => boolean): void {
-    for (const summary of key === undefined ? this.listed.values() : [this.listed.get(key)]) {
+    for (const summary of key === undefined ? this.latestListed() : [this.listed.get(key)]) {
       if (!summary?.lastMessage || this.known.has(summary.id) || !mayBeOf(summary)) continue;
       this.known.set(summary.id, null);
       this.options.ask(summary.id);
     }
+  }
+
+  private latestListed(): readonly ConversationSummary[] {
+    const latestFirst = [...this.listed.values()].sort((a, b) => b.lastActivityTs - a.lastActivityTs);
+    return latestFirst.slice(0, MAX_DOUBTED);
   }
 }

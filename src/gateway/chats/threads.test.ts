@@ -75,6 +75,23 @@ test('a request for older messages that was lost with the connection is sent aga
   expect(ann.history.messages).toHaveLength(2);
 });
 
+test('a deletion that names no conversation, as of a secret message, doesn’t load all of them', () => {
+  const summary = { kind: 'dm', unread: 0, mentionUnread: 0, lastMessage: { body: 'Hi', fromUserId: 'ann' } };
+  const conversations = Array.from({ length: 100 }, (_, at) => ({
+    ...summary,
+    id: `friend${at}`,
+    lastActivityTs: at,
+  }));
+  dms.handle({ type: 'conversation-list', conversations });
+  const asked = () => sent.splice(0).map(({ withUserId }) => withUserId);
+  dms.handle({ type: 'dm-deleted', messageId: 'named', fromUserId: 'friend1' });
+  expect(asked()).toEqual(['friend1']);
+  for (const messageId of ['secret1', 'secret2']) dms.handle({ type: 'dm-deleted', messageId });
+  const latest = asked();
+  expect(latest).toContain('friend99');
+  expect(latest.length).toBeLessThan(30);
+});
+
 describe('a send', () => {
   test('shows at once and goes when its echo brings the message', () => {
     ann.send('Hi', { replyToId: 'r1' });
