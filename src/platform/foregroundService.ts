@@ -1,3 +1,5 @@
+import { keepAwake } from './keepAwake';
+
 /** What the person reads while the app goes on without being in front. */
 interface ForegroundNotice {
   readonly id: string;
@@ -15,8 +17,17 @@ export interface ForegroundService {
   stop(): Promise<void>;
 }
 
-/** A page goes on by itself for as long as it has connections, and no notice would change that. */
+const AWAKE_TAG = 'foreground-service';
+
+/**
+ * A page needs no notice to go on, but phones freeze it a minute after their screen has turned off. So the screen stays
+ * on, except for calls: a page that uses the microphone or the camera isn't frozen.
+ */
 export const foregroundService: ForegroundService = {
-  show: async () => {},
-  stop: async () => {},
+  async show({ devices = [] }) {
+    if (devices.length === 0) keepAwake.activate(AWAKE_TAG);
+  },
+  async stop() {
+    keepAwake.deactivate(AWAKE_TAG);
+  },
 };
