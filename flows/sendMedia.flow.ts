@@ -1,3 +1,6 @@
+import { mkdtemp, rm, utimes, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { attach, choose } from './attaching';
 import { expect, removed, shown, stored, test } from './harness';
@@ -41,6 +44,36 @@ test('picked pictures, videos and files arrive at a friend, in a group and in a 
   await attach(ada, 'Photos & videos', [picture('Channel', 300, 300, 2)]);
   await send(ada);
   await pictures(ben).waitFor();
+});
+
+test('files of which the phone names another date later are sent, and the screen stays on meanwhile', async ({
+  flow,
+  onTestFinished,
+}) => {
+  const [ada, ben] = [await flow.signedIn('ada'), await flow.signedIn('ben')];
+  const folder = await mkdtemp(join(tmpdir(), 'rozerivu-picked-'));
+  onTestFinished(() => rm(folder, { recursive: true }));
+  const names = ['Plan.txt', 'List.txt'];
+  const paths = names.map((name) => join(folder, name));
+  for (const path of paths) await writeFile(path, 'Skates, tea');
+  await ada.evaluate(() => {
+    const { request } = navigator.wakeLock;
+    navigator.wakeLock.request = async (...type) => {
+      Object.assign(window, { wasKeptAwake: true });
+      return request.apply(navigator.wakeLock, type);
+    };
+  });
+  await open(ada, 'Ben');
+  await open(ben, 'Ada');
+  await button(ada, 'Attach a photo or video or a file').click();
+  const picker = ada.waitForEvent('filechooser');
+  await ada.getByRole('menuitem', { name: 'File' }).click();
+  await (await picker).setFiles(paths);
+  for (const name of names) await button(ada, `Remove ${name}`).waitFor();
+  for (const path of paths) await utimes(path, 0, 0);
+  await send(ada);
+  for (const name of names) await button(ben, `Download ${name}`).waitFor();
+  expect(await ada.evaluate(() => 'wasKeptAwake' in window)).toBe(true);
 });
 
 test('the camera takes a photo by a tap and a video by a longer press, and both go out at once', async ({

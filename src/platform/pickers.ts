@@ -1,4 +1,5 @@
-// The browser's own file dialog. What is picked is read where it lies: nothing of it is copied here.
+// The browser's own file dialog.
+import { log } from './log';
 
 export interface PickRequest {
   readonly what: 'pictures' | 'videos' | 'pictures and videos' | 'files';
@@ -42,3 +43,22 @@ export const pickers: Pickers = {
       }
     }),
 };
+
+/**
+ * The contents of a picked file, to be called as soon as it is picked. Android's photo picker and cloud storages name
+ * another date for a file each time they are asked: the browser then takes it for changed, and refuses to read it from
+ * the next second on.
+ */
+export async function copyPicked(file: Blob): Promise<Blob> {
+  const address = URL.createObjectURL(file);
+  try {
+    // Read by address, the browser copies the file itself: onto its disk if it is large, never into the page's memory.
+    return await (await fetch(address)).blob();
+  } catch (error) {
+    // Most likely there is no room for a copy. The file itself may still be readable.
+    log.warn('[pickers] could not copy what was picked', error);
+    return file;
+  } finally {
+    URL.revokeObjectURL(address);
+  }
+}

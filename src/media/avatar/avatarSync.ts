@@ -5,7 +5,7 @@ import { byId, fields, text } from '../../gateway/readers';
 import type { GatewayBase } from '../../gateway/subsystem';
 import { createSynchroniser, type Handlers } from '../../gateway/synchroniser';
 import { log } from '../../platform/log';
-import type { Pickers } from '../../platform/pickers';
+import { copyPicked, type Pickers } from '../../platform/pickers';
 import type { Pictures } from '../../platform/pictures';
 import { apiOf, createStore } from '../../state/store';
 import { MAX_AVATAR_BYTES } from '../../vocabulary/limits';
@@ -68,8 +68,9 @@ export function createAvatarSync(hosts: AvatarHosts) {
 
   /** Null when the picture was set, when none was chosen, and when the person signed out meanwhile. */
   const run = async (chooseSquare: ChooseSquare, signal: AbortSignal): Promise<AvatarRefusal | null> => {
-    const [file] = await pick();
-    if (!file || signal.aborted) return null;
+    const [picked] = await pick();
+    if (!picked || signal.aborted) return null;
+    const file = await copyPicked(picked);
     const isUnreadable = (error: unknown) => {
       log.warn('[avatar] could not read the picked image', error);
       return null;

@@ -5,7 +5,7 @@ import type { GatewayBase } from '../../gateway/subsystem';
 import { createSynchroniser, type Handlers } from '../../gateway/synchroniser';
 import { isDiskFull } from '../../platform/files';
 import { log } from '../../platform/log';
-import type { Pickers } from '../../platform/pickers';
+import { copyPicked, type Pickers } from '../../platform/pickers';
 import { derived } from '../../state/live';
 import { apiOf } from '../../state/store';
 import { SAVE_NOTICES } from '../../vocabulary/files/handingOn';
@@ -44,7 +44,7 @@ export interface FileTransferHosts extends Pick<GatewayBase, 'sender' | 'awaitLi
 
 /** A picked file that was offered, until the server has given the transfer its id. */
 interface Offer {
-  readonly file: File;
+  readonly file: Blob;
   readonly sha256: string;
   readonly toUserId: string;
   readonly key: string;
@@ -54,7 +54,7 @@ interface Offer {
 
 /** What this phone needs to send a file. */
 interface Outgoing {
-  readonly file: File;
+  readonly file: Blob;
   /** Set once the ciphertext is on the server. */
   sealed?: SealedUpload;
 }
@@ -132,11 +132,12 @@ export function createFileTransfers(hosts: FileTransferHosts) {
   async function sendFile(toUserId: string): Promise<FileSendRefusal | null> {
     if (limit() <= 0) return 'unavailable';
     const { signal } = account;
-    const [file] = await pickers.pick({ what: 'files', multiple: false }).catch(() => []);
-    if (!file || signal.aborted) return null;
+    const [picked] = await pickers.pick({ what: 'files', multiple: false }).catch(() => []);
+    if (!picked || signal.aborted) return null;
     // The server may have stopped relaying files while the person chose one.
     if (limit() <= 0) return 'unavailable';
-    if (file.size === 0 || file.size > limit()) return 'too-large';
+    if (picked.size === 0 || picked.size > limit()) return 'too-large';
+    const file = await copyPicked(picked);
     const sha256 = await io.hashFile(file, { signal }).catch((error: unknown) => {
       if (!signal.aborted) log.warn('[files] could not read the picked file', error);
       return null;
@@ -145,11 +146,11 @@ export function createFileTransfers(hosts: FileTransferHosts) {
     if (!sha256) return 'unreadable';
     const offer: Offer = { file, sha256, toUserId, key: `${++offered}`, givenUp: false };
     offers.add(offer);
-    const { name, size } = file;
+    const { name, type } = picked;
     // The system knows no type for many kinds of files.
-    const mime = normalizeFileMime(file.type);
+    const mime = normalizeFileMime(type);
     const isOut = await echoes.ask(offer.key, {
-      frame: { type: 'file-offer', toUserId, name, size, mime, mode: 'relay', sha256 },
+      frame: { type: 'file-offer', toUserId, name, size: file.size, mime, mode: 'relay', sha256 },
       liveMs: LIVE_WAIT_MS,
       offline: false,
       replyMs: ANSWER_WAIT_MS,

@@ -139,6 +139,17 @@ test('a document is sent as it is, up to the limit', async () => {
   expect(onPlaceholders.mock.calls[0]![0]).toMatchObject([{ kind: 'file' }, { kind: 'video', tooBig: true }]);
 });
 
+test('all picks are read at once, as the phone may refuse to read them a moment later', async () => {
+  const reads = vi.spyOn(globalThis, 'fetch');
+  const hashFile = vi.fn(async () => {
+    expect(reads).toHaveBeenCalledTimes(2);
+    return '';
+  });
+  await picking([new File(['a'], 'a.pdf'), new File(['b'], 'b.pdf')], { io: { hashFile } }).pickFiles(2);
+  expect(hashFile).toHaveBeenCalledTimes(2);
+  reads.mockRestore();
+});
+
 test('how far a video is made smaller follows from its length and size', () => {
   expect([626_000, 627_000, null].map(canShrinkToFit)).toEqual([true, false, true]);
   expect([60_000, 1_200_000, null].map(shrinkBitrate)).toEqual([2_500_000, 600_000, 1_500_000]);

@@ -1,6 +1,6 @@
 import type { KeepAwake } from '../../platform/keepAwake';
 import { log } from '../../platform/log';
-import type { Pickers, PickRequest } from '../../platform/pickers';
+import { copyPicked, type Pickers, type PickRequest } from '../../platform/pickers';
 import type { Size } from '../../platform/pictures';
 import type { ShrinkVideo } from '../../platform/videoShrinker';
 import type { Videos } from '../../platform/videos';
@@ -119,13 +119,14 @@ export function createPicking(hosts: PickingHosts): Picking {
 
   /** One after another, so that only one large picture is in memory at a time. */
   const prepareEach = async (
-    picks: readonly Picked[],
+    picks: readonly (Picked | Promise<Picked>)[],
     prepareOne: (pick: Picked) => Promise<Outcome>,
   ): Promise<PreparedPicks> => {
     const prepared: PreparedMedia[] = [];
     const tooBig: { name: string }[] = [];
     let dropped = 0;
-    for (const pick of picks) {
+    for (const next of picks) {
+      const pick = await next;
       const outcome = await (pick.file.size > 0 ? prepareOne(pick) : 'dropped');
       if (outcome === 'dropped') dropped++;
       else if ('tooBig' in outcome) tooBig.push({ name: outcome.tooBig });
@@ -164,8 +165,13 @@ export function createPicking(hosts: PickingHosts): Picking {
     prepareOne: (pick: Picked) => Promise<Outcome>,
   ): Promise<PreparedPicks> => {
     const { picks, over } = await pickUpTo(room, what);
-    if (picks.length > 0) onPlaceholders?.(placeholdersFor(picks, { media: what !== 'files', willShrink }));
-    return { ...(await prepareEach(picks, orDropped(prepareOne))), over };
+    const placeholders = placeholdersFor(picks, { media: what !== 'files', willShrink });
+    // All at once: the last of them may not wait until those before it are prepared. What is too large isn't read.
+    const copies = picks.map(async (pick, index) =>
+      placeholders[index]?.tooBig ? pick : { ...pick, file: await copyPicked(pick.file) },
+    );
+    if (picks.length > 0) onPlaceholders?.(placeholders);
+    return { ...(await prepareEach(copies, orDropped(prepareOne))), over };
   };
 
   return {

@@ -42,8 +42,7 @@ export async function prepareImage(
   let size = original;
   let file: Blob;
   if (isAnimated) {
-    // A copy: the picked file may change or go before it is sent.
-    file = new Blob([await pick.file.arrayBuffer()], { type });
+    file = new Blob([pick.file], { type });
   } else {
     size = fitWithin(original.w, original.h, MEDIA_MAX_DIM);
     const drawing = await pictures.draw(pick.file, size);

@@ -17,7 +17,7 @@ export interface CheckedVideoHandle {
 
 interface CheckedVideoProps {
   readonly ref: Ref<CheckedVideoHandle>;
-  readonly file: File;
+  readonly file: Blob;
 }
 
 export function CheckedVideo({ ref, file }: CheckedVideoProps) {

@@ -2,7 +2,7 @@ import { useRef, useState } from 'react';
 import { View } from 'react-native';
 import { log } from '../../../platform/log';
 import { permissions } from '../../../platform/permissions';
-import { pickers } from '../../../platform/pickers';
+import { copyPicked, pickers } from '../../../platform/pickers';
 import { soundCheck } from '../../../platform/soundCheck';
 import { useMounted } from '../../../state/hooks/useMounted';
 import { ActionButton } from '../../controls/ActionButton';
@@ -85,11 +85,11 @@ function SoundCheck({ inCall }: { readonly inCall: boolean }) {
 
 function VideoCheck() {
   const { status, text, run } = useCheck('video-probe');
-  const [file, setFile] = useState<File | null>(null);
+  const [file, setFile] = useState<Blob | null>(null);
   const player = useRef<CheckedVideoHandle>(null);
   const check = async (): Promise<Findings | null> => {
     const [picked] = await pickers.pick({ what: 'videos', multiple: false });
-    setFile(picked ?? null);
+    setFile(picked ? await copyPicked(picked) : null);
     if (!picked) return null;
     // Waits until `CheckedVideo` has been drawn.
     await new Promise((done) => setTimeout(done));
