@@ -21,7 +21,7 @@ function AlertWindow({ request, queue }: { request: AlertRequest; queue: Dialogs
     <ModalWindow alert readFirst={byItself} label={title || message} onBack={dismiss}>
       <View style={styles.window}>
         <View aria-hidden testID="alert-backdrop" style={styles.backdrop} {...{ onClick: dismiss }} />
-        <View tabIndex={-1} style={styles.panel}>
+        <View style={styles.panel}>
           {title !== '' && (
             <Text role="heading" style={styles.title}>
               {title}
@@ -76,8 +76,6 @@ const styles = createStyles({
     borderWidth: StyleSheet.hairlineWidth,
     borderColor: colors.border,
     backgroundColor: colors.bgElevated,
-    outlineStyle: 'solid',
-    outlineWidth: 0,
   },
   title: { color: colors.text, fontSize: 17, fontWeight: '700', paddingHorizontal: 20 },
   scroll: { flexGrow: 0, flexShrink: 1, paddingHorizontal: 20 },

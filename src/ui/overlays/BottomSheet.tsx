@@ -60,15 +60,11 @@ export function BottomSheet({
   const { height: windowHeight } = useWindowDimensions();
   const room = sheetRoom({ windowHeight, insets, statusBar: StatusBar.currentHeight, extraBottomPad });
   return (
-    <ModalWindow onBack={onBack} onClose={onClose} label={accessibilityLabel}>
+    <ModalWindow long onBack={onBack} onClose={onClose} label={accessibilityLabel}>
       <View style={styles.window}>
         {/* Beside the panel instead of around it, so that touches on the panel don't close the sheet. Not a Pressable, which would take the focus. */}
         <View aria-hidden testID="sheet-backdrop" style={styles.backdrop} {...{ onClick: onClose }} />
-        <View
-          // Lets the window focus the panel first, instead of a text field that would open the keyboard.
-          tabIndex={-1}
-          style={[styles.panel, room, sheetStyle, entrance.slidesUp]}
-        >
+        <View style={[styles.panel, room, sheetStyle, entrance.slidesUp]}>
           <View style={styles.grabber} />
           {scrollable ? (
             <ScrollView style={styles.scroll} keyboardShouldPersistTaps="handled">
@@ -92,8 +88,6 @@ const styles = createStyles({
     width: '100%',
     maxWidth: 640,
     alignSelf: 'center',
-    outlineStyle: 'solid',
-    outlineWidth: 0,
     backgroundColor: colors.bg,
     borderTopLeftRadius: 18,
     borderTopRightRadius: 18,

@@ -22,6 +22,8 @@ interface ModalWindowProps {
   label?: string;
   /** Doesn't wait for a call in front of the app to end, and stays above windows that open later. */
   alert?: boolean;
+  /** For a window with much in it: as it opens, screen readers only say its name. Of others, they read all the text. */
+  long?: boolean;
   /** For what appears by itself, not because of a press: it ignores presses until it could be read. */
   readFirst?: boolean;
   children: ReactNode;
@@ -37,11 +39,12 @@ export function ModalWindow(props: ModalWindowProps) {
 }
 
 function OpenWindow(props: ModalWindowProps) {
-  const { onBack, onClose = onBack, label, alert = false, readFirst = false, children } = props;
+  const { onBack, onClose = onBack, label, alert = false, long = false, readFirst = false, children } = props;
   useOpenOverlay(onClose);
   useEffect(listenForBack, []);
   const content = useRef<View>(null);
-  useEffect(() => inheritFocus(content.current, content.current), []);
+  const dialog = useRef<Modal>(null);
+  useEffect(() => inheritFocus(content.current, (long ? dialog : content).current), [long]);
   // Read before react-native-web does: by then, the pressed button may be disabled and without the focus.
   const [before] = useState(focused);
   useEffect(() => () => returnFocus(before), [before]);
@@ -50,7 +53,14 @@ function OpenWindow(props: ModalWindowProps) {
     if (!alert) modalWindowsOpened.set(modalWindowsOpened.get() + 1);
   }, [alert]);
   return (
-    <Modal transparent statusBarTranslucent animationType="none" onRequestClose={onBack} aria-label={label}>
+    <Modal
+      ref={dialog}
+      transparent
+      statusBarTranslucent
+      animationType="none"
+      onRequestClose={onBack}
+      aria-label={label}
+    >
       <NewlyShown question={readFirst} style={styles.fill}>
         <View ref={content} style={[styles.fill, entrance.fadesIn]}>
           {children}
@@ -60,4 +70,4 @@ function OpenWindow(props: ModalWindowProps) {
   );
 }
 
-const styles = createStyles({ fill: { flex: 1, outlineStyle: 'solid', outlineWidth: 0 } });
+const styles = createStyles({ fill: { flex: 1 } });

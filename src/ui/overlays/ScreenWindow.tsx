@@ -19,10 +19,8 @@ interface ScreenWindowProps {
 export function ScreenWindow({ label, onClose, testID, children }: ScreenWindowProps) {
   const { top, left, right } = useSafeInsets();
   return (
-    <ModalWindow onBack={onClose} label={label}>
+    <ModalWindow long onBack={onClose} label={label}>
       <View
-        // Lets the window focus the screen first, instead of a button or a text field.
-        tabIndex={-1}
         testID={testID}
         style={[
           styles.screen,
@@ -37,5 +35,5 @@ export function ScreenWindow({ label, onClose, testID, children }: ScreenWindowP
 }
 
 const styles = createStyles({
-  screen: { flex: 1, backgroundColor: colors.bg, outlineStyle: 'solid', outlineWidth: 0 },
+  screen: { flex: 1, backgroundColor: colors.bg },
 });

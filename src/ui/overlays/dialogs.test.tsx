@@ -81,6 +81,14 @@ test("a tap on the dimmed app closes a sheet, a tap on the sheet doesn't", async
   expect(log.mock.calls).toEqual([['sheet']]);
 });
 
+test("a phone's screen reader says a sheet's name instead of all its text, and finds no empty stops", async () => {
+  await render(<Conversation log={() => {}} />);
+  await button('Open').click();
+  await expect.element(page.getByRole('dialog', { name: 'Choices' })).toHaveFocus();
+  const stops = [...document.querySelectorAll('[tabindex]:not([aria-hidden=true], [aria-hidden=true] *)')];
+  expect(stops.map(({ role }) => role)).toEqual(['dialog', 'button']);
+});
+
 test('buttons that replace others ignore presses at first', async () => {
   const pressed = vi.fn();
   const asking = (question: string) => (

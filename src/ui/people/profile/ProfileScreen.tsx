@@ -81,7 +81,7 @@ export function ProfileScreen(props: ProfileScreenProps) {
   };
 
   return (
-    <View ref={root} style={styles.screen}>
+    <View ref={root} role="group" aria-label={`${name}'s profile`} style={styles.screen}>
       <View aria-hidden={reporting} style={styles.page}>
         <BackButton onPress={onBack} />
         <ScrollView

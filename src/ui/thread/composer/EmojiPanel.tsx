@@ -20,7 +20,12 @@ function OpenPanel() {
   // Moves the focus here. With Tab, the person would get here only through the text field, which closes the panel.
   const root = useHeldFocus({ closed: false });
   return (
-    <View ref={root} style={[styles.panel, { height, paddingBottom: bottom }]}>
+    <View
+      ref={root}
+      role="group"
+      aria-label="Emoji"
+      style={[styles.panel, { height, paddingBottom: bottom }]}
+    >
       <EmojiPicker
         showSearch={false}
         onSearch={() => composer.current?.openEmojiSearch()}
