@@ -22,7 +22,7 @@ test('two people find one another by handle, become friends and talk', async ({ 
   await tab(ben, 'Pending').click();
   await button(ben, 'Accept friend request from Dora').click();
 
-  await button(dora, 'Chat with Ben').click();
+  await button(dora, /^Chat with Ben\b/).click();
   await say(dora, 'Hello Ben, it is **me**');
   await shown(dora, 'Delivered').waitFor();
   await flow.passTime(A_MINUTE);

@@ -26,7 +26,7 @@ test('links in messages lead into a community and to a friend, and a search to a
   const ada = await flow.signedIn('ada');
   const dora = await flow.signedIn('dora');
   await tab(ada, 'Friends').click();
-  await button(ada, 'Chat with Dora').click();
+  await button(ada, /^Chat with Dora\b/).click();
   await say(
     ada,
     `Join us: rozerivu://invite/LAKESIDE and ask [Emil](rozerivu://friend/Emil%23${discriminator})`,

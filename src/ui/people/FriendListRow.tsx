@@ -3,6 +3,7 @@ import { View } from 'react-native';
 import type { MobileGateway } from '../../phone/mobileGateway';
 import { unreadSpoken } from '../../vocabulary/chat/unread';
 import type { Friend, ProfileTarget, RequestEntry } from '../../vocabulary/people/people';
+import { STATUS_LABEL } from '../../vocabulary/people/presence';
 import { ActionButton } from '../controls/ActionButton';
 import { IconButton } from '../controls/IconButton';
 import { JoinChip, UnreadPill } from '../controls/listWidgets';
@@ -44,7 +45,14 @@ export const FriendItem = memo(function FriendItem(props: FriendItemProps) {
   const { friend, presenceLive, sub, unread, mentions, roomId, callBusy, hintId, actions } = props;
   const { call, join } = actions;
   const name = friend.displayName;
-  const chat = `Chat with ${name}`;
+  const status = presenceLive ? STATUS_LABEL[friend.status] : undefined;
+  const spoken = [
+    `Chat with ${name}`,
+    // A custom status stands in place of this one.
+    !sub?.startsWith(status ?? '') && status,
+    sub,
+    unread > 0 && unreadSpoken({ count: unread, mentions }),
+  ];
   return (
     <PersonRow
       person={friend}
@@ -52,7 +60,7 @@ export const FriendItem = memo(function FriendItem(props: FriendItemProps) {
       sub={sub}
       press={{
         id: friend.userId,
-        spoken: unread > 0 ? `${chat}, ${unreadSpoken({ count: unread, mentions })}` : chat,
+        spoken: spoken.filter(Boolean).join(', '),
         hintId,
         onPress: () => actions.openDm(friend),
         onLongPress: () => actions.offerMore(friend),

@@ -40,7 +40,7 @@ test("a friend's row opens the chat, its picture the profile, and its button the
   });
   server.deliverLists({ friends: [ben, ann] });
   const { heard, update } = await open(server);
-  const chat = button('Chat with Ann, 3 unread, 1 mention you');
+  const chat = button('Chat with Ann, Online, 3 unread, 1 mention you');
   await expect.element(chat).toHaveAccessibleDescription('Long-press for more actions.');
   await chat.click();
   await button("View Ben's profile").click();
@@ -74,7 +74,7 @@ test('a long press offers to block, and blocking is confirmed first', async () =
   const server = createPeopleGateway();
   server.deliverLists({ friends: [ann] });
   const { heard } = await open(server);
-  await button('Chat with Ann').click({ delay: 700 });
+  await button('Chat with Ann, Online').click({ delay: 700 });
   await button('Block').click();
   expect(server.sent).toEqual([]);
   await expect.element(page.getByRole('heading', { name: 'Block Ann?' })).toBeVisible();

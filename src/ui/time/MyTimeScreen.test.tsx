@@ -142,6 +142,7 @@ test('a member asks for a day off, sees it land, and takes it back', async () =>
   expect(phone.take('leave-request')).toMatchObject([{ typeId: 'h', fromDay: shiftDay(today, 1) }]);
   phone.deliver(requests(request()));
   await expect.element(button('Send request')).not.toBeInTheDocument();
+  await expect.element(page.getByText('Request sent')).toBeInTheDocument();
   await expect.element(page.getByText('Holiday · 1 day · 8h')).toBeVisible();
   await button('Withdraw').click();
   await button('Keep it').click();

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { MobileGateway } from '../../../phone/mobileGateway';
+import { announce } from '../../../platform/announce';
 import { systemClock } from '../../../platform/clock';
 import { useStore } from '../../../state/hooks/useStore';
 import { createStore } from '../../../state/store';
@@ -55,8 +56,12 @@ export function AskLeaveSheet({ gateway, community, selfId, myTime, onClose }: A
   const [editor, setEditor] = useState<Editor | null>(null);
   useEffect(() => editor?.open(), [editor]);
   const hours = useStore<HoursEditorState | null>(editor ?? NO_HOURS);
+  const land = () => {
+    announce('Request sent');
+    close();
+  };
   const [shown, form] = useScreenModel(() =>
-    createAskLeave(gateway, myTime, { onLanded: close }, systemClock),
+    createAskLeave(gateway, myTime, { onLanded: land }, systemClock),
   );
 
   if (t.scheduleFrom === null) {
