@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { returnFocus } from './focus';
+import { keepPlace, returnFocus } from './focus';
 
 test('when a view closes and nothing had the focus before it, no key typed next is refused', async () => {
   const field = document.createElement('input');
@@ -9,4 +9,21 @@ test('when a view closes and nothing had the focus before it, no key typed next 
   const space = new KeyboardEvent('keydown', { key: ' ', bubbles: true, cancelable: true });
   expect(field.dispatchEvent(space)).toBe(true);
   field.remove();
+});
+
+test('when the focused message or reaction disappears, what stands before it takes the focus', async () => {
+  const list = document.body.appendChild(document.createElement('div'));
+  list.innerHTML =
+    '<p><a href="#1">One</a></p><p><a href="#2">Two</a><a href="#3">+1</a></p><p><a href="#4">Three</a></p>';
+  const stop = keepPlace(list);
+  const [one, two, reaction] = list.querySelectorAll('a');
+  reaction?.focus();
+  reaction?.remove();
+  await expect.poll(() => document.activeElement).toBe(two);
+  two?.parentElement?.remove();
+  await expect.poll(() => document.activeElement).toBe(one);
+  one?.parentElement?.remove();
+  await expect.poll(() => document.activeElement?.textContent).toBe('Three');
+  stop();
+  list.remove();
 });

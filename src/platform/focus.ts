@@ -48,7 +48,6 @@ export function returnFocus(before: unknown, view?: Element): void {
  */
 export function holdFocus(view: unknown, { closed, before }: HeldFocus): () => void {
   if (!(view instanceof HTMLElement)) return () => {};
-  view.style.outline = 'none';
   const disinherit = inheritFocus(view, view);
   if (!view.contains(document.activeElement)) view.focus({ preventScroll: true });
   if (closed) view.addEventListener('keydown', goRound);
@@ -73,6 +72,8 @@ const lineOf = (element: Element | null): Element[] =>
 export function inheritFocus(view: unknown, heir: unknown): () => void {
   if (!(view instanceof HTMLElement && heir instanceof HTMLElement)) return () => {};
   heir.tabIndex = -1;
+  // An outline tells which control a key would press.
+  heir.style.outline = 'none';
   heirs.set(view, heir);
   /** The element that had the focus last, and all that it stood in. */
   let path: readonly Element[] = [];
@@ -96,6 +97,39 @@ export function inheritFocus(view: unknown, heir: unknown): () => void {
     changes.disconnect();
   };
 }
+
+/**
+ * For a list, given by its ref: when the focused element disappears from it, such as with a deleted message, the one
+ * before it takes the focus. Otherwise screen readers would go back to the top of the page.
+ */
+export function keepPlace(list: unknown): () => void {
+  if (!(list instanceof HTMLElement)) return () => {};
+  let at: Element | null = null;
+  /** Holds the focused element, and shrinks to the place where it was once that is gone. */
+  const place = document.createRange();
+  const remember = () => {
+    at = document.activeElement;
+    if (at) place.selectNode(at);
+  };
+  list.addEventListener('focusin', remember);
+  const changes = new MutationObserver(() => {
+    if (at?.isConnected !== false) return;
+    at = null;
+    if (document.activeElement !== document.body) return;
+    const stops = [...list.querySelectorAll<HTMLElement>(REACHED_BY_TAB)];
+    const before = stops.findLast((stop) => place.comparePoint(stop, 0) < 0);
+    (before ?? stops[0])?.focus({ preventScroll: true });
+  });
+  changes.observe(list, { childList: true, subtree: true });
+  return () => {
+    list.removeEventListener('focusin', remember);
+    changes.disconnect();
+  };
+}
+
+/** Whether a view, given by its ref, has the focus or contains what has it. */
+export const hasFocus = (view: unknown): boolean =>
+  view instanceof HTMLElement && view.contains(document.activeElement);
 
 /** What has the focus, for `holdFocus` and `returnFocus`. */
 export const focused = (): unknown => document.activeElement;

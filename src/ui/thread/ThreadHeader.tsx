@@ -1,5 +1,6 @@
-import { memo, type ReactNode } from 'react';
+import { memo, type ReactNode, useEffect } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
+import { announce } from '../../platform/announce';
 import { unseenInPlace } from '../browserProps';
 import { HitArea } from '../controls/HitArea';
 import { IconButton } from '../controls/IconButton';
@@ -49,6 +50,8 @@ export const ThreadHeader = memo(function ThreadHeader(props: ThreadHeaderProps)
 
 function Identity({ leading, subtitle, isMuted, onPressTitle }: ThreadHeaderProps) {
   const title = useConversation((conversation) => conversation.title);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: said as the conversation opens, not when it is renamed
+  useEffect(() => announce(title), []);
   const content = (
     <>
       {leading}

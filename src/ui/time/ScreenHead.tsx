@@ -1,4 +1,6 @@
+import { useEffect } from 'react';
 import { View } from 'react-native';
+import { announce } from '../../platform/announce';
 import { IconButton } from '../controls/IconButton';
 import { createStyles } from '../createStyles';
 import { Text } from '../Text';
@@ -11,25 +13,28 @@ interface ScreenHeadProps {
 }
 
 /** The top of a screen about a company's time. */
-export const ScreenHead = ({ title, company, onBack }: ScreenHeadProps) => (
-  <View style={styles.head}>
-    <IconButton
-      name="back"
-      variant="plain"
-      size={touch.min}
-      accessibilityLabel={`Close ${title}`}
-      onPress={onBack}
-    />
-    <View style={styles.titles}>
-      <Text role="heading" aria-level={1} style={styles.title}>
-        {title}
-      </Text>
-      <Text numberOfLines={1} style={styles.company}>
-        {company}
-      </Text>
+export function ScreenHead({ title, company, onBack }: ScreenHeadProps) {
+  useEffect(() => announce(title), [title]);
+  return (
+    <View style={styles.head}>
+      <IconButton
+        name="back"
+        variant="plain"
+        size={touch.min}
+        accessibilityLabel={`Close ${title}`}
+        onPress={onBack}
+      />
+      <View style={styles.titles}>
+        <Text role="heading" aria-level={1} style={styles.title}>
+          {title}
+        </Text>
+        <Text numberOfLines={1} style={styles.company}>
+          {company}
+        </Text>
+      </View>
     </View>
-  </View>
-);
+  );
+}
 
 /** The rest of such a screen: a single column of cards at any width. */
 export const timeScreen = createStyles({

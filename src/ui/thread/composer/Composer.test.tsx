@@ -114,6 +114,16 @@ test('a message is written with a mention and a reply, and typing draws no other
   expect(handlers.sendTyping).toHaveBeenLastCalledWith(false);
 });
 
+test('after a screen reader has pressed Send, it goes on in the field', async () => {
+  await open();
+  await field.fill('Hello');
+  const send = sendButton.element() as HTMLElement;
+  send.focus();
+  send.click();
+  await expect.element(sendButton).toBeDisabled();
+  await expect.element(field).toHaveFocus();
+});
+
 test('markup and emoji go where the caret is, and typing goes on behind them', async () => {
   await open();
   await field.fill('one two');

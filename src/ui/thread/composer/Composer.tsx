@@ -1,6 +1,7 @@
-import { memo, useEffect, useMemo, useState } from 'react';
+import { memo, useEffect, useMemo, useRef, useState } from 'react';
 import { StyleSheet, useWindowDimensions, View } from 'react-native';
 import { announce } from '../../../platform/announce';
+import { hasFocus } from '../../../platform/focus';
 import { useStore } from '../../../state/hooks/useStore';
 import { patch } from '../../../state/store';
 import { type TextBudget, textBudget, textCounterLabel, textOverReason } from '../../../vocabulary/text';
@@ -81,6 +82,12 @@ function OpenComposer({ model }: { readonly model: ComposerModel }) {
     ? canSaveEdit(edit, composer.text)
     : sendPlan({ text: composer.text, attached, picking, uploading }) !== 'none';
   const cantPress = isOver || !canSend;
+  const sendArea = useRef<View>(null);
+  const send = () => {
+    // Only keys and screen readers focus the button. Once it is disabled, they would start again at the top of the page.
+    if (hasFocus(sendArea.current)) model.field.focus();
+    model.send();
+  };
   useEffect(() => {
     if (isOver) announce('Message too long. Shorten it to send.');
   }, [isOver]);
@@ -165,7 +172,7 @@ function OpenComposer({ model }: { readonly model: ComposerModel }) {
             <FormatTool isOpen={formatOpen} onPress={model.toggleFormat} />
           )}
         </View>
-        <View {...keepsFieldFocus}>
+        <View ref={sendArea} {...keepsFieldFocus}>
           <IconButton
             name={edit ? 'check' : 'send'}
             variant="accent"
@@ -175,7 +182,7 @@ function OpenComposer({ model }: { readonly model: ComposerModel }) {
             accessibilityLabel={edit ? 'Save changes' : 'Send'}
             accessibilityHint={textOverReason(budget)}
             testID="composer-send"
-            onPress={model.send}
+            onPress={send}
           />
           {/* Catches presses on the disabled button. They cause no event, but would take the focus from the text field. */}
           {cantPress && <HitArea x={space.xs} y={space.xs} />}

@@ -8,6 +8,7 @@ import {
   useRef,
   useState,
 } from 'react';
+import { keepPlace } from '../../../platform/focus';
 import { useLatest } from '../../../state/hooks/useLatest';
 import { BottomView } from './bottomView';
 
@@ -52,6 +53,7 @@ export function BottomList<Row>(props: BottomListProps<Row>) {
   const [tell] = useState(() => (key: string, inView: boolean) => latest.current.onWatched?.(key, inView));
 
   useLayoutEffect(() => view.watch(), [view]);
+  useLayoutEffect(() => keepPlace(element.current), []);
   // When these change, the position is corrected at once. Rows that scroll into view are corrected after their layout,
   // which saves a second one.
   // biome-ignore lint/correctness/useExhaustiveDependencies: these may have moved what is being read

@@ -9,7 +9,7 @@ import type { ThreadMessage } from '../conversation';
 import { ForwardedFromCard } from '../forward/ForwardedFromCard';
 import { authorOf } from '../threadAuthors';
 import { toggleSelected, useThread, useThreadState } from '../threadContext';
-
+import { spokenAuthor } from './BotChip';
 import { BubbleTouch } from './BubbleTouch';
 import { MessageContent } from './MessageContent';
 import { MessageQuote } from './MessageQuote';
@@ -46,6 +46,12 @@ export function Bubble(props: OpenMessageProps) {
   const shape = bare ? styles.bare : [styles.bubble, mine ? styles.bubbleMine : styles.bubbleTheirs];
   const parts = (
     <>
+      {/* Others see it from the side of the bubble, or from the name above the first one. */}
+      <View
+        role="img"
+        aria-label={mine ? 'You' : spokenAuthor(authorOf(around, message))}
+        style={styles.spoken}
+      />
       {interaction && !around.blockedIds.has(interaction.userId) && (
         <CommandLine
           interaction={interaction}
@@ -109,6 +115,7 @@ export function Bubble(props: OpenMessageProps) {
 const TAIL = 4;
 
 const styles = createStyles({
+  spoken: { position: 'absolute', width: 1, height: 1 },
   bubble: {
     maxWidth: '100%',
     paddingHorizontal: BUBBLE_PAD_H,

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useId } from 'react';
 import { Pressable, type StyleProp, View, type ViewStyle } from 'react-native';
 import { heldByFinger, pressOnEnter, pressOnMenuKey, pressOnSpace } from '../../browserProps';
 import { createStyles } from '../../createStyles';
@@ -20,6 +20,7 @@ interface BubbleTouchProps {
 /** Handles the touches on a message as a whole. */
 export function BubbleTouch(props: BubbleTouchProps) {
   const { onToggle, onAct, isSelected, outline, isDeaf, style, children } = props;
+  const id = useId();
   // This view is always there, so that the content isn't mounted again when selecting begins.
   const inner = <View style={isDeaf && styles.deaf}>{children}</View>;
   if (onToggle) {
@@ -41,6 +42,9 @@ export function BubbleTouch(props: BubbleTouchProps) {
   if (!onAct) return <View style={style}>{inner}</View>;
   return (
     <Pressable
+      // Without a name, screen readers on phones would stop at the bubble, its text and its time.
+      nativeID={id}
+      aria-labelledby={id}
       onLongPress={onAct}
       delayLongPress={ROW_LONG_PRESS_MS}
       {...pressOnMenuKey(onAct)}

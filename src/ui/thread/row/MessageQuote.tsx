@@ -1,7 +1,9 @@
+import { useId } from 'react';
 import { Pressable, View } from 'react-native';
 import type { ReplyRecord } from '../../../vocabulary/chat/messages';
 import { BLOCKED_MESSAGE } from '../../../vocabulary/chat/previews';
 import { marksBot } from '../../../vocabulary/people/names';
+import { describedBy } from '../../browserProps';
 import { createStyles } from '../../createStyles';
 import { Text, WrittenText } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
@@ -40,6 +42,7 @@ function spokenOf({ author, isOwn }: MessageQuoteProps): string {
 /** The start of the message to which this one replies. */
 export function MessageQuote(props: MessageQuoteProps) {
   const { reply, author, mine, onJump, onLongPress } = props;
+  const snippetId = useId();
   const frame = [styles.quote, mine && styles.quoteMine];
   const gone = goneText(props);
   if (gone !== undefined) {
@@ -59,7 +62,7 @@ export function MessageQuote(props: MessageQuoteProps) {
         </Text>
         {marksBot(author) && <BotChip onBubble={mine} />}
       </View>
-      <WrittenText numberOfLines={2} style={[styles.text, mine && styles.textMine]}>
+      <WrittenText nativeID={snippetId} numberOfLines={2} style={[styles.text, mine && styles.textMine]}>
         {snippetOf(reply.body)}
       </WrittenText>
     </>
@@ -69,6 +72,7 @@ export function MessageQuote(props: MessageQuoteProps) {
     <Pressable
       role="button"
       aria-label={spokenOf(props)}
+      {...describedBy(snippetId)}
       onPress={() => onJump(reply.id)}
       onLongPress={onLongPress}
       delayLongPress={ROW_LONG_PRESS_MS}

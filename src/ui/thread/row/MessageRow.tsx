@@ -1,4 +1,4 @@
-import { memo, type ReactNode } from 'react';
+import { memo } from 'react';
 import { View } from 'react-native';
 import { patch } from '../../../state/store';
 import { BLOCKED_MESSAGE } from '../../../vocabulary/chat/previews';
@@ -6,10 +6,8 @@ import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
 import type { ThreadMessage } from '../conversation';
-import { authorOf, type ThreadAuthor } from '../threadAuthors';
 import { useThread, useThreadState } from '../threadContext';
 import { BelowBubble } from './BelowBubble';
-import { spokenAuthor } from './BotChip';
 import { Bubble } from './Bubble';
 import { COLUMN_MAX_FRACTION, SENDER_AVATAR_SIZE } from './measures';
 import { isCall, type MessageItemRow, type MessageRowProps } from './messageRowRules';
@@ -62,7 +60,6 @@ function OpenMessage({ row, around, isBlocked }: MessageRowProps & { isBlocked: 
 
   const sender = mine ? undefined : around.senderAuthor?.(fromUserId, fromKind);
   const shownSender = row.startsRun || isBlocked ? sender : undefined;
-  const opensProfile = Boolean(sender?.profile && around.openProfile);
 
   const canReply = isSent && !selecting && around.canPost;
   const reply = () => thread.composer.current?.startReply(message);
@@ -70,21 +67,14 @@ function OpenMessage({ row, around, isBlocked }: MessageRowProps & { isBlocked: 
     <SwipeToReply onReply={canReply ? reply : undefined}>
       <View style={[styles.row, mine && styles.rowMine, row.gapAbove && styles.gapAbove]}>
         {sender && (
-          <Gutter author={sender}>
+          <View style={styles.gutter}>
             {shownSender && (
               <SenderAvatar author={shownSender} userId={fromUserId} onOpenProfile={around.openProfile} />
             )}
-          </Gutter>
+          </View>
         )}
         <View style={[styles.column, mine && styles.columnMine]}>
-          {!sender && (
-            <View
-              role="img"
-              aria-label={mine ? 'You' : spokenAuthor(authorOf(around, message))}
-              style={styles.spokenOnly}
-            />
-          )}
-          {shownSender && <SenderLabel author={shownSender} spokenByPicture={opensProfile} />}
+          {shownSender && <SenderLabel author={shownSender} />}
           <Bubble row={row} around={around} mine={mine} selecting={selecting} />
           <BelowBubble row={row} around={around} mine={mine} selecting={selecting} />
         </View>
@@ -93,18 +83,8 @@ function OpenMessage({ row, around, isBlocked }: MessageRowProps & { isBlocked: 
   );
 }
 
-/**
- * The place of the sender's avatar. Without an avatar, it still tells a screen reader who wrote the message beside it.
- */
-function Gutter({ author, children }: { author: ThreadAuthor; children: ReactNode }) {
-  if (children) return <View style={styles.gutter}>{children}</View>;
-  return <View role="img" aria-label={spokenAuthor(author)} style={styles.gutter} />;
-}
-
 const styles = createStyles({
   row: { flexDirection: 'row' },
-  /** Read by screen readers only. Others see from the side of the bubble that the message is their own. */
-  spokenOnly: { position: 'absolute', width: 1, height: 1 },
   rowMine: { justifyContent: 'flex-end' },
   gapAbove: { marginTop: space.sm },
   gutter: { width: SENDER_AVATAR_SIZE, marginRight: space.sm, flexShrink: 0 },

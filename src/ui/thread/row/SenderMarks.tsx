@@ -11,7 +11,7 @@ import { AvatarButton } from '../../people/AvatarButton';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
 import type { ThreadAuthor } from '../threadAuthors';
-import { BotChip, spokenAuthor } from './BotChip';
+import { BotChip } from './BotChip';
 import { SENDER_AVATAR_SIZE } from './measures';
 
 interface SenderAvatarProps {
@@ -44,25 +44,15 @@ export function SenderAvatar({ author, userId, onOpenProfile }: SenderAvatarProp
   );
 }
 
-interface SenderLabelProps {
-  readonly author: ThreadAuthor;
-  /** The avatar beside the label is a button that says the name already. */
-  readonly spokenByPicture: boolean;
-}
-
-export function SenderLabel({ author, spokenByPicture }: SenderLabelProps) {
-  const spoken = spokenByPicture
-    ? { 'aria-hidden': true }
-    : { role: 'img' as const, 'aria-label': spokenAuthor(author) };
-  return (
-    <View {...spoken} style={styles.sender}>
-      <Text numberOfLines={1} style={styles.senderName}>
-        {author.name}
-      </Text>
-      {marksBot(author) && <BotChip />}
-    </View>
-  );
-}
+/** Hidden from screen readers, which hear the author with each message. */
+export const SenderLabel = ({ author }: { readonly author: ThreadAuthor }) => (
+  <View aria-hidden style={styles.sender}>
+    <Text numberOfLines={1} style={styles.senderName}>
+      {author.name}
+    </Text>
+    {marksBot(author) && <BotChip />}
+  </View>
+);
 
 interface CommandLineProps {
   readonly interaction: CommandInteraction;

@@ -1,0 +1,60 @@
+import type { Locator } from 'playwright-core';
+import { expect, shown, test } from './harness';
+import { stopsOf } from './screenReader';
+import { button, field, open, tab } from './steps';
+
+/** How a screen reader presses a button: the button has the focus then, unlike under a finger. */
+const press = (what: Locator) =>
+  what.evaluate((element: HTMLElement) => {
+    element.focus();
+    element.click();
+  });
+
+test('the edges of a phone’s screen, its keyboard and its screen reader', async ({ flow }) => {
+  const ada = await flow.signedIn('ada');
+  const ben = await flow.signedIn('ben');
+  const phone = await ada.context().newCDPSession(ada);
+  const stops = () => stopsOf(ada);
+
+  // The phone tells late how much of the screen its gesture bar takes.
+  const endOfTabs = async () => {
+    const { y, height } = (await tab(ada, 'You').boundingBox())!;
+    return ada.viewportSize()!.height - y - height;
+  };
+  expect(await endOfTabs()).toBe(0);
+  await phone.send('Emulation.setSafeAreaInsetsOverride', { insets: { bottom: 48 } });
+  await expect.poll(endOfTabs).toBe(48);
+
+  // The keyboard still holds the typed word for corrections when its Send key is pressed.
+  await tab(ada, 'Friends').click();
+  await expect
+    .poll(stops)
+    .toContain('button: Chat with Ben, Online on phone, 1 unread — Long-press for more actions.');
+  await button(ada, 'Add a friend').first().click();
+  await ada.getByRole('textbox').focus();
+  await phone.send('Input.imeSetComposition', { text: 'Emil', selectionStart: 4, selectionEnd: 4 });
+  await phone.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Enter', windowsVirtualKeyCode: 13 });
+  await ada.getByText(/^Include the #number/).waitFor();
+
+  // The screen reader hears which conversation opens, and takes each message as one.
+  await tab(ada, 'Messages').click();
+  await open(ada, 'Ben');
+  await ada.locator('[aria-live]').getByText('Ben', { exact: true }).waitFor({ state: 'attached' });
+  const first = /^generic: Ben Morning! Are we still on for lunch\? \d+:\d+/;
+  await field(ada).fill('Wrong');
+  await press(button(ada, 'Send'));
+  await expect.poll(stops).toContain('textbox: Message Ben *');
+  await shown(ben, 'Ada').waitFor();
+  const messages = async () => (await stops()).filter((stop) => stop.startsWith('generic'));
+  await expect
+    .poll(messages)
+    .toEqual([expect.stringMatching(first), expect.stringMatching(/^generic: You Wrong \d+:\d+$/)]);
+
+  // A sheet says its name only, and after a deletion the reader goes on at the message before.
+  await ada.getByText('Wrong').locator('xpath=ancestor::*[@tabindex=0][1]').press('Enter');
+  await expect.poll(stops).toContain('dialog: Message actions *');
+  await press(button(ada, 'Delete'));
+  await shown(ada, 'Delete message?').waitFor();
+  await press(button(ada, 'Delete'));
+  await expect.poll(messages).toEqual([expect.stringMatching(/ \*$/)]);
+});
