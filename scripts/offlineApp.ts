@@ -1,26 +1,33 @@
 import { createHash } from 'node:crypto';
+import { readFileSync } from 'node:fs';
 import { resolve } from 'node:path';
-import { build, type Plugin, type Rollup } from 'vite';
+import { build, type Plugin, type ResolvedConfig, type Rollup } from 'vite';
 
 const WORKER = 'worker.js';
 const STAND_IN = '\0app-worker-url';
-const WORKER_MODULE = resolve(import.meta.dirname, '../src/app/worker.ts');
+const inPlatform = (name: string) => resolve(import.meta.dirname, '../src/platform', name);
+const PARTS = ['offlineWorker.js', 'notificationWorker.js'].map(inPlatform);
+const PUSH_SCRIPT = resolve(import.meta.dirname, '../src/app/pushScript.ts');
 
-/** The service worker with all that it imports, as one script: it can't load others later. */
-async function workerCode(base: string): Promise<string> {
-  const built = (await build({
+/** What the service worker loads when a push message comes, with all that it imports, as one script. */
+async function buildPushScript({ root, mode, base, envDir, define }: ResolvedConfig): Promise<string> {
+  const built = await build({
+    root,
+    mode,
     base,
+    envDir,
+    define,
     configFile: false,
     logLevel: 'warn',
-    // The page registers the phone for push messages; the worker only receives them.
-    define: { 'import.meta.env.VITE_PUSH_PROJECT': 'undefined' },
+    // Some facilities work differently in a service worker.
+    resolve: { extensions: ['.worker.ts', '.ts', '.js'] },
     build: {
       write: false,
       target: 'es2022',
-      rollupOptions: { input: WORKER_MODULE, output: { format: 'iife', inlineDynamicImports: true } },
+      rollupOptions: { input: PUSH_SCRIPT, output: { format: 'iife', inlineDynamicImports: true } },
     },
-  })) as Rollup.RollupOutput;
-  return built.output[0].code;
+  });
+  return (built as Rollup.RollupOutput).output[0].code;
 }
 
 /**
@@ -44,18 +51,22 @@ export function withFiles(
  * reaches addresses below its own. It replaces the one that handles notifications alone.
  */
 export function offlineApp(): Plugin {
-  let base = '/';
+  let config: ResolvedConfig;
   return {
     name: 'offline-app',
     apply: 'build',
     enforce: 'pre',
-    configResolved(config) {
-      base = config.base;
+    configResolved(resolved) {
+      config = resolved;
     },
     resolveId: (source) => (source.startsWith('./notificationWorker.js?') ? STAND_IN : undefined),
-    load: (id) => (id === STAND_IN ? `export default ${JSON.stringify(base + WORKER)}` : undefined),
+    load: (id) => (id === STAND_IN ? `export default ${JSON.stringify(config.base + WORKER)}` : undefined),
     transformIndexHtml: () => [
-      { tag: 'link', attrs: { rel: 'manifest', href: `${base}manifest.webmanifest` }, injectTo: 'head' },
+      {
+        tag: 'link',
+        attrs: { rel: 'manifest', href: `${config.base}manifest.webmanifest` },
+        injectTo: 'head',
+      },
     ],
     generateBundle: {
       order: 'post',
@@ -66,7 +77,21 @@ export function offlineApp(): Plugin {
           .filter(({ fileName }) => fileName.startsWith('assets/') && !fileName.endsWith('.map'))
           .map((file) => [file.fileName, file.type === 'chunk' ? file.code : file.source] as const);
         page.source = withFiles(String(page.source), files);
-        this.emitFile({ type: 'asset', fileName: WORKER, source: await workerCode(base) });
+        const parts = PARTS.map((path) => readFileSync(path, 'utf8'));
+        if (config.env.VITE_PUSH_PROJECT) {
+          const code = await buildPushScript(config);
+          // With the content's hash in its name, a changed script also changes the worker, which browsers then update.
+          const hash = createHash('sha256').update(code).digest('hex').slice(0, 8);
+          const fileName = `assets/push-${hash}.js`;
+          this.emitFile({ type: 'asset', fileName, source: code });
+          parts.push(
+            readFileSync(inPlatform('pushWorker.js'), 'utf8').replace(
+              '%PUSH_SCRIPT%',
+              config.base + fileName,
+            ),
+          );
+        }
+        this.emitFile({ type: 'asset', fileName: WORKER, source: parts.join('\n') });
       },
     },
   };

@@ -1,7 +1,6 @@
 // Runs once when the app's process starts, even if no screen will be shown.
 import './firstSteps';
 
-import { registerPushBackgroundHandler } from '../account/notices/pushWake';
 import { registerNotificationTapHandlers } from '../account/notices/tapStore';
 import { keepMarksOut } from '../platform/directionMarks';
 import { tellEnterFromChoosing } from '../platform/enterKey';
@@ -16,7 +15,6 @@ setPageAddress(links.initialUrl() ?? '');
 keepMarksOut();
 refuseSecondTaps();
 tellEnterFromChoosing();
-registerPushBackgroundHandler();
 registerNotificationTapHandlers();
 void takeOver();
 expectPhone();

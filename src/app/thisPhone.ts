@@ -3,6 +3,7 @@
 import { deviceSession } from '../account/session/deviceSession';
 import { systemClock } from '../platform/clock';
 import { plainStore } from '../platform/plainStore';
+import { runningCall } from '../platform/runningCall';
 import { openAhead } from '../platform/socket';
 import { soleWindow } from '../platform/soleWindow';
 import { lateCode } from '../state/lateCode';
@@ -26,7 +27,11 @@ export const thisPhone = lateCode(async () => {
     if (soleWindow.get() === 'elsewhere') return;
     stopPhone = phone.start();
     const { call } = phone.calls;
-    call.subscribe(() => soleWindow.stay(call.get().phase !== 'idle'));
+    call.subscribe(() => {
+      const isOn = call.get().phase !== 'idle';
+      soleWindow.stay(isOn);
+      runningCall.set(isOn);
+    });
     void secretCopy.resume();
   });
   return phone;

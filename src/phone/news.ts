@@ -15,7 +15,6 @@ import type { Prefs } from '../account/prefs';
 import type { Session } from '../account/session/session';
 import type { CallHosts } from '../calls/subsystem';
 import type { GatewaySyncOptions } from '../gateway/gatewaySyncs';
-import { push } from '../platform/push';
 import { callInFront } from '../state/stores/callInFront';
 import type { NoticeBoard } from '../state/stores/transientNotice';
 import { UNSENT_GONE } from '../vocabulary/chat/pendingRows';
@@ -31,6 +30,8 @@ interface NewsParts extends Pick<PhoneHosts, 'clock' | 'appState'> {
   readonly mutes: Mutes;
   readonly notices: Pick<NoticeBoard, 'showNotice'>;
   readonly navigation: Navigation;
+  /** Whether the server can send push messages to this device. */
+  readonly hasPush: () => boolean;
 }
 
 /** The alerts that subsystems call with news of their own. */
@@ -47,7 +48,7 @@ type Told = Required<Omit<GatewaySyncOptions, Untold>> & SubsystemAlerts;
 
 /** The type of the result demands each alert that is called, and refuses one under a name that nobody calls. */
 export function createNews(parts: NewsParts): Told & Pick<Told, keyof MessageAlertCallbacks> {
-  const { clock, appState, session, prefs, mutes, notices, navigation } = parts;
+  const { clock, appState, session, prefs, mutes, notices, navigation, hasPush } = parts;
   const { showNotice } = notices;
   const alerts = createMessageAlerts({
     now: clock.now,
@@ -55,7 +56,7 @@ export function createNews(parts: NewsParts): Told & Pick<Told, keyof MessageAle
     isMuted: mutes.isMuted,
     openTag: () => (callInFront.get() ? null : threadTag(navigation.get())),
     selfUserId: () => session.get().self?.id ?? null,
-    hasPush: () => push.available,
+    hasPush,
     // While notifications are paused, the server holds back only its own push messages.
     bannersEnabled: () =>
       prefs.get().messageNotifications && session.get().self?.notificationsPaused !== true,
@@ -71,7 +72,7 @@ export function createNews(parts: NewsParts): Told & Pick<Told, keyof MessageAle
     onAiRequest: (userId, name, _requestedAt, first, held) =>
       first ? undefined : alerts.onAiRequest(userId, name, held),
     // With push, the server has already notified the person.
-    hearsOfMissed: () => appState.current() !== 'active' && !push.available,
+    hearsOfMissed: () => appState.current() !== 'active' && !hasPush(),
     // Neither mutes nor preferences count for a missed call, just as for the ring.
     onMissedCall({ userId, displayName }) {
       if (appState.current() !== 'active') void displayMissedCall(userId, displayName);

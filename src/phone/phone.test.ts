@@ -444,7 +444,8 @@ test('the notifications of a conversation go with it', async () => {
   }
   await vi.waitFor(() => expect(display).toHaveBeenCalledTimes(2), 5000);
   deliver(friends('ben'));
-  await vi.waitFor(() => expect(cancel.mock.calls).toEqual([['dm:ann']]));
+  const cancelled = () => cancel.mock.calls.flat().filter((id) => id.startsWith('dm:'));
+  await vi.waitFor(() => expect(cancelled()).toEqual(['dm:ann']));
 });
 
 test('a missed call leaves a notification when the app is not in front', async () => {

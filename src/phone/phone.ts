@@ -136,7 +136,16 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
   const onboarding = createOnboarding(secureStore);
   const lock = createKeyguardGate({ keyguard, appState, clock, isRinging: ringer.isRinging });
 
-  const news = createNews({ clock, appState, session, prefs, mutes, notices, navigation });
+  const news = createNews({
+    clock,
+    appState,
+    session,
+    prefs,
+    mutes,
+    notices,
+    navigation,
+    hasPush: () => push.isReachable(),
+  });
   const channel = createGatewayChannel();
   const account = createGatewaySyncs(
     channel,
@@ -270,7 +279,7 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
       links.start,
       subscribeForegroundTaps,
       ...deepLinks.services,
-      push.start,
+      () => connections.subscribe(() => void push.connected()),
       ...updates.services,
     ],
     connect(serverUrl, authEpoch) {
@@ -301,7 +310,7 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
       void clearNotifications();
     },
     setSignedIn(signedIn) {
-      push.setSignedIn(signedIn);
+      if (!signedIn) push.signedOut();
       deepLinks.setSignedIn(signedIn);
     },
     takeLeave() {

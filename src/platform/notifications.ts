@@ -2,6 +2,7 @@ import { appWorker } from './appWorker';
 import { createListeners } from './listeners';
 import { NotAvailable } from './notAvailable';
 import { restart } from './restart';
+import { inTurn } from './turns';
 
 type NotificationPermissionState = 'granted' | 'denied' | 'unasked' | 'unavailable';
 
@@ -11,26 +12,23 @@ export interface NotificationPress {
   pressActionId: string;
 }
 
-interface ShownNotification {
+export interface ShownNotification {
   id: string;
   channelId: string;
-}
-
-/** Of a notification that stands, also one that the service worker has shown. */
-export interface StandingNotification extends ShownNotification {
+  /** Escaped as HTML, like the body: the phone's system reads mark-up there. */
   title: string;
-  body: string;
-  shownAt: number;
+  /** The call that it tells of. */
+  callTag?: string | undefined;
 }
 
 export interface NotificationContent extends ShownNotification {
-  /** Escaped as HTML, like the body: the phone's system reads mark-up there. */
-  title: string;
   body: string;
   actions?: readonly { title: string; pressActionId: string }[];
   /** Stays until it is cancelled. */
   ongoing?: boolean;
-  /** What the button "decline" sends from the notification itself, without opening the app. */
+  /** Only to be shown again, if it hasn't been removed or replaced meanwhile. */
+  isReminder?: boolean;
+  /** What the button "decline" posts instead of opening the app. */
   decline?: { readonly url: string; readonly body: object } | undefined;
   /** Comes without a sound. */
   silent?: boolean;
@@ -46,7 +44,7 @@ export interface Notifications {
   deleteChannel(id: string): Promise<void>;
   /** Takes the place of one with the same id. Rejects without permission. */
   display(content: NotificationContent): Promise<void>;
-  displayed(): Promise<StandingNotification[]>;
+  displayed(): Promise<ShownNotification[]>;
   cancel(id: string): Promise<void>;
   onForegroundEvent(listener: (press: NotificationPress) => void): () => void;
   /** Hears what no foreground listener does. */
@@ -55,16 +53,15 @@ export interface Notifications {
   initial(): NotificationPress | null;
 }
 
+/** The id for a ringing call, whether a page or the service worker tells of it. */
+export const RINGING = 'ringing';
+
 /** The browser draws the text as it stands. The ampersand comes last, or "&amp;lt;" would end as "<". */
 export const unescapeHtml = (text: string): string =>
   text.replaceAll('&lt;', '<').replaceAll('&gt;', '>').replaceAll('&amp;', '&');
 
-/**
- * Chromium loses a notification whose list is read while it is being shown: a tap on it would do nothing. So the page and
- * the service worker take turns.
- */
-const inTurn = <T>(work: () => Promise<T>): Promise<T> =>
-  navigator.locks ? navigator.locks.request('rozerivu-notifications', work) : work();
+/** Chromium loses a notification if their list is read while it is being shown: a tap on it would do nothing. */
+const alone = <T>(work: () => Promise<T>): Promise<T> => inTurn('rozerivu-notifications', work);
 
 const BASE = import.meta.env.BASE_URL;
 const HASH = '#notification=';
@@ -124,18 +121,18 @@ export const notifications: Notifications = {
     return readPermission();
   },
   async allowed() {
-    if (readPermission() === 'granted') return;
     const status = await navigator.permissions.query({ name: 'notifications' });
-    await new Promise<void>((resolve) => {
-      status.addEventListener('change', () => readPermission() === 'granted' && resolve());
-    });
+    while (readPermission() !== 'granted') {
+      await new Promise((resolve) => status.addEventListener('change', resolve, { once: true }));
+    }
   },
   // The browser has one channel for each site.
   createChannel: async () => {},
   deleteChannel: async () => {},
   async display(content) {
     if (readPermission() !== 'granted') throw new NotAvailable('Showing notifications');
-    const { id, channelId, title, body, actions = [], ongoing = false, silent = false, decline } = content;
+    const { id, channelId, title, body, callTag, decline } = content;
+    const { actions = [], ongoing = false, silent = false, isReminder = false } = content;
     const options = {
       body: unescapeHtml(body),
       icon: `${BASE}icons/icon-192.png`,
@@ -147,12 +144,11 @@ export const notifications: Notifications = {
       data: {
         id,
         channelId,
+        title,
+        callTag,
+        decline,
         page: location.origin + location.pathname,
         start: location.origin + BASE,
-        decline,
-        shownAt: Date.now(),
-        title,
-        body,
       },
     };
     const registration = await appWorker();
@@ -161,20 +157,26 @@ export const notifications: Notifications = {
       displayFromPage(content, plain);
       return;
     }
-    await inTurn(() =>
-      registration.showNotification(unescapeHtml(title), {
+    await alone(async () => {
+      const shown = isReminder ? await registration.getNotifications({ tag: id }) : [];
+      if (isReminder && !shown.some(({ data }) => data.title === title && data.callTag === callTag)) return;
+      await registration.showNotification(unescapeHtml(title), {
         ...options,
         actions: actions.map((action) => ({ action: action.pressActionId, title: action.title })),
-      } as NotificationOptions),
-    );
+      } as NotificationOptions);
+    });
   },
   async displayed() {
     if (readPermission() !== 'granted') return [];
     const registration = await appWorker();
-    const shown = registration ? await inTurn(() => registration.getNotifications()) : [];
+    const shown = registration ? await alone(() => registration.getNotifications()) : [];
     return [
-      ...shown.map(({ data }) => data as StandingNotification),
-      ...Array.from(ofPage, ([id, { channelId }]) => ({ id, channelId, title: '', body: '', shownAt: 0 })),
+      ...shown.map(({ data }) => data as ShownNotification),
+      ...Array.from(ofPage, ([id, { channelId, notification }]) => ({
+        id,
+        channelId,
+        title: notification.title,
+      })),
     ];
   },
   async cancel(id) {
@@ -182,9 +184,8 @@ export const notifications: Notifications = {
     ofPage.get(id)?.notification.close();
     ofPage.delete(id);
     const registration = await appWorker();
-    if (!registration) return;
-    await inTurn(async () => {
-      for (const shown of await registration.getNotifications({ tag: id })) shown.close();
+    await alone(async () => {
+      for (const shown of (await registration?.getNotifications({ tag: id })) ?? []) shown.close();
     });
   },
   onForegroundEvent(listener) {

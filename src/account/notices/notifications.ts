@@ -1,7 +1,13 @@
 // Shows the app's notifications, without repeating any, and removes them. Calls and file transfers have notifications
 // of their own.
 import { type Cancel, type Clock, systemClock } from '../../platform/clock';
-import { type NotificationContent, type Notifications, notifications } from '../../platform/notifications';
+import {
+  type NotificationContent,
+  type Notifications,
+  notifications,
+  RINGING,
+} from '../../platform/notifications';
+import { type ToldNews, toldNews } from '../../platform/toldNews';
 import { EVENT_FIRE_COOLDOWN_SEC } from '../../vocabulary/limits';
 import { createOpQueue } from '../../vocabulary/opQueue';
 import { escapeNotifText } from '../../vocabulary/people/noticeTexts';
@@ -18,7 +24,6 @@ const OLD_MESSAGES = 'messages';
 
 const CHANNELS: ReadonlySet<string> = new Set([MESSAGES.id, OLD_MESSAGES, EVENTS.id, TIME.id, CALLS.id]);
 
-const RINGING = 'ringing';
 const SECRET_DEVICES = 'secret-devices';
 const TIME_GENERIC = 'time-generic';
 
@@ -67,7 +72,7 @@ export function isDuplicateTimeNotice(
 }
 
 /** None of the operations fails: what the system refuses is not shown. */
-export function createNotificationDisplay(system: Notifications, clock: Clock) {
+export function createNotificationDisplay(system: Notifications, clock: Clock, told: ToldNews = toldNews) {
   const messages = new Map<string, ShownAlert>();
   const events = new Map<string, ShownAlert>();
   const timeNotices: TimeNoticeRecords = new Map();
@@ -84,7 +89,7 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
   async function display(
     channel: typeof MESSAGES,
     { id, title, body }: Alert,
-    more: Pick<NotificationContent, 'actions' | 'silent'> = {},
+    more: Pick<NotificationContent, 'actions' | 'silent' | 'callTag'> = {},
   ): Promise<void> {
     if (channel === MESSAGES && !oldChannelDeleted) {
       oldChannelDeleted = true;
@@ -106,16 +111,6 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
       () => true,
     );
 
-  /** The page and the service worker may both hear of a message while the app is hidden. */
-  const toldElsewhere = async ({ id, title, body }: Alert, windowMs: number) => {
-    const shown = (await system.displayed().catch(() => [])).find((one) => one.id === id);
-    return (
-      shown?.title === noticeLine(title) &&
-      shown.body === noticeLine(body) &&
-      clock.now() - shown.shownAt < windowMs
-    );
-  };
-
   const repeats = (records: ReadonlyMap<string, ShownAlert>, alert: Alert, windowMs: number) => {
     const last = records.get(alert.id);
     return last?.title === alert.title && last.body === alert.body && clock.now() - last.at < windowMs;
@@ -124,8 +119,7 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
   const showMessage = (alert: Alert, windowMs = MESSAGE_RESHOW_MS) =>
     run(async () => {
       if (repeats(messages, alert, windowMs) && (await isStillShown(alert.id))) return;
-      if (await toldElsewhere(alert, windowMs)) return;
-      await display(MESSAGES, alert);
+      if (await told.claim(`${alert.id}\n${alert.title}\n${alert.body}`)) await display(MESSAGES, alert);
       messages.set(alert.id, { ...alert, at: clock.now() });
     });
 
@@ -133,7 +127,7 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
   const showEvent = (alert: Alert, windowMs = EVENT_WINDOW_MS) =>
     run(async () => {
       if (repeats(events, alert, windowMs)) return;
-      await display(EVENTS, alert);
+      if (await told.claim(`${alert.id}\n${alert.title}`)) await display(EVENTS, alert);
       events.set(alert.id, { ...alert, at: clock.now() });
     });
 
@@ -224,8 +218,8 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
     },
 
     /** For a call that rings where the phone has no ringer of its own. */
-    displayRinging: (name: string, line: string) =>
-      run(() => display(CALLS, { id: RINGING, title: name, body: line })),
+    displayRinging: (name: string, line: string, callTag?: string) =>
+      run(() => display(CALLS, { id: RINGING, title: name, body: line }, { callTag })),
     cancelRinging: () => run(() => system.cancel(RINGING)),
 
     /** Shown for each call, however soon it follows the last. Cleared together with the messages. */
@@ -253,7 +247,10 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
     ): Promise<void> {
       if (isDuplicateTimeNotice(timeNotices, id, title, clock.now())) return;
       const alert = { id, title: inWordOrder(title), body: inWordOrder(body) };
-      await run(() => display(TIME, alert, asksToDecide ? { actions: DECIDE_ACTIONS } : {}));
+      await run(async () => {
+        if (!(await told.claim(`${id}\n${title}`))) return;
+        await display(TIME, alert, asksToDecide ? { actions: DECIDE_ACTIONS } : {});
+      });
     },
 
     displayGenericTimeNotification: () =>
@@ -273,6 +270,7 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
         messages.clear();
         events.clear();
         timeNotices.clear();
+        return told.forget();
       });
       return cancelShown(({ channelId }) => CHANNELS.has(channelId));
     },

@@ -2,9 +2,9 @@
 import { cancelIncomingCallNotification, displayIncomingCallNotification } from '../../calls/callNotify';
 import { systemClock } from '../../platform/clock';
 import { log } from '../../platform/log';
-import { push } from '../../platform/push';
+import { isAppInFront } from '../../platform/pushMessages';
+import { runningCall } from '../../platform/runningCall';
 import { secureStore } from '../../platform/secureStore';
-import { callCamera } from '../../state/stores/callCamera';
 import { createPrefs } from '../prefs';
 import { createMutes, isMutedIn } from './mutes';
 import { decryptNotifBlob } from './notifBlob';
@@ -43,10 +43,15 @@ async function isMuted(tag: NotificationTag): Promise<boolean> {
   return muteKey !== null && isMutedIn(await mutes.stored(), muteKey);
 }
 
+/** These only remove notifications; all others tell the person of something. */
+const REMOVING: ReadonlySet<string> = new Set<PushWakeKind>(['dismiss', 'msg-clear']);
+
 const opened = async ({ n }: PushWake) => (n ? decryptNotifBlob(n) : null);
 
 const HANDLERS: Readonly<Record<PushWakeKind, (wake: PushWake) => unknown>> = {
-  call: ({ c, d }) => (callCamera.get().inCall ? undefined : displayIncomingCallNotification(c, d)),
+  async call({ c, d }) {
+    if (!(await runningCall.get())) await displayIncomingCallNotification(c, d);
+  },
   dismiss: ({ c }) => cancelIncomingCallNotification(c),
   async msg(wake) {
     if (!(await prefs.stored()).messageNotifications) return;
@@ -74,14 +79,10 @@ const HANDLERS: Readonly<Record<PushWakeKind, (wake: PushWake) => unknown>> = {
 export async function handleWake(wake: PushWake): Promise<void> {
   const { t: kind } = wake;
   if (!kind) return;
-  if (Object.hasOwn(HANDLERS, kind)) await HANDLERS[kind as PushWakeKind](wake);
-  else log.warn(`[push] unknown wake kind "${kind}" — this build cannot act on it`);
+  if (!Object.hasOwn(HANDLERS, kind)) {
+    log.warn(`[push] unknown wake kind "${kind}" — this build cannot act on it`);
+    return;
+  }
+  // The open app tells of everything itself.
+  if (REMOVING.has(kind) || !(await isAppInFront())) await HANDLERS[kind as PushWakeKind](wake);
 }
-
-/** In the foreground the live connection reports everything; without a listener the system might do it, too. */
-export const subscribeForegroundMessages = (): (() => void) => push.onForegroundMessage(() => {});
-
-export const getFcmToken = (): Promise<string | null> => push.getToken().catch(() => null);
-
-export const onFcmTokenRefresh = (listener: (token: string) => void): (() => void) =>
-  push.onTokenRefresh(listener);

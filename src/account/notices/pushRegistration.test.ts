@@ -1,54 +1,77 @@
-import { afterEach, expect, test, vi } from 'vitest';
-import { createListeners } from '../../platform/listeners';
-import { push } from '../../platform/push';
+import { expect, test } from 'vitest';
 import { secureStore } from '../../platform/secureStore';
 import { createPushRegistration } from './pushRegistration';
 
-afterEach(() => vi.restoreAllMocks());
-
 const settle = () => new Promise<void>((done) => setTimeout(done));
 
-async function setUp() {
-  const refreshed = createListeners<string>();
-  vi.spyOn(push, 'getToken').mockResolvedValue('first');
-  vi.spyOn(push, 'onTokenRefresh').mockImplementation(refreshed.add);
-  const sent: string[] = [];
-  const registration = createPushRegistration({
-    registerPushToken: (token, _device, key) =>
-      sent.push(`register ${token} with a key of ${key?.length}`) > 0,
-    unregisterPushToken: (token) => sent.push(`unregister ${token}`) > 0,
-  });
-  registration.start();
-  await settle();
-  const setSignedIn = (signedIn: boolean) => {
-    registration.setSignedIn(signedIn);
-    return settle();
+function setUp() {
+  const told: string[] = [];
+  const line = { isOpen: true };
+  let count = 0;
+  const asked: { give(): void; fail(): void }[] = [];
+  const registration = createPushRegistration(
+    {
+      registerPushToken: (token, _device, key) =>
+        told.push(`register ${token} with a key of ${key?.length}`) > 0 && line.isOpen,
+      unregisterPushToken: (token) => told.push(`unregister ${token}`) > 0,
+    },
+    {
+      getToken: () =>
+        new Promise((resolve, reject) => {
+          const token = `token${++count}`;
+          asked.push({ give: () => resolve(token), fail: () => reject(new Error('no push service')) });
+        }),
+      endTokens: async () => void told.push('end tokens'),
+    },
+  );
+  /** The push service, or the person who is asked for permission, answers the oldest question. */
+  const answer = async (how: 'give' | 'fail' = 'give') => {
+    asked.shift()![how]();
+    await settle();
   };
-  return { registration, setSignedIn, refreshed, sent };
+  return { registration, told, line, asked, answer };
 }
 
-test('each sign-in and each new token registers once, a forced sign-out keeps the key', async () => {
-  const { setSignedIn, refreshed, sent } = await setUp();
-  expect(sent).toEqual([]);
-  await setSignedIn(true);
-  refreshed.call('second');
-  await settle();
-  expect(sent).toEqual(['register first with a key of 44', 'register second with a key of 44']);
-  const key = await secureStore.get('rozerivu.notifKey');
-  await setSignedIn(false);
-  expect(sent.slice(2)).toEqual(['unregister second']);
-  expect(await secureStore.get('rozerivu.notifKey')).toBe(key);
+test('each connection registers the phone anew, and makes up for what failed', async () => {
+  const { registration, told, line, answer } = setUp();
+  void registration.connected();
+  await answer('fail');
+  void registration.connected();
+  line.isOpen = false;
+  await answer();
+  expect(registration.isReachable()).toBe(false);
+  line.isOpen = true;
+  void registration.connected();
+  await answer();
+  expect(told).toEqual(['register token2 with a key of 44', 'register token3 with a key of 44']);
+  expect(registration.isReachable()).toBe(true);
 });
 
-test('a sign-out by the person unregisters first and deletes the key, even in the middle of a registration', async () => {
-  const { registration, setSignedIn, sent } = await setUp();
-  await setSignedIn(true);
+test('a sign-out ends the tokens on the phone itself; the key goes only when the person signs out', async () => {
+  const { registration, told, answer } = setUp();
+  void registration.connected();
+  await answer();
+  const key = await secureStore.get('rozerivu.notifKey');
+  registration.signedOut();
+  expect(told.slice(1)).toEqual(['unregister token1', 'end tokens']);
+  expect(registration.isReachable()).toBe(false);
+  expect(await secureStore.get('rozerivu.notifKey')).toBe(key);
   registration.unregisterNow();
-  await setSignedIn(false);
-  expect(sent.slice(1)).toEqual(['unregister first']);
-  void setSignedIn(true);
-  registration.unregisterNow();
-  await setSignedIn(false);
-  expect(sent.slice(2)).toEqual(['unregister first']);
+  await settle();
   expect(await secureStore.get('rozerivu.notifKey')).toBeNull();
+});
+
+test('a token that comes after its person has left is never registered, the next person’s is', async () => {
+  const { registration, told, asked, answer } = setUp();
+  void registration.connected();
+  registration.signedOut();
+  await answer();
+  expect(told).toEqual(['end tokens']);
+  void registration.connected();
+  registration.signedOut();
+  void registration.connected();
+  await answer();
+  await answer();
+  expect(told.slice(1)).toEqual(['end tokens', 'register token3 with a key of 44']);
+  expect(asked).toEqual([]);
 });

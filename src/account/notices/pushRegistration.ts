@@ -1,5 +1,5 @@
+import { type Push, push } from '../../platform/push';
 import { clearNotifKey, getOrCreateNotifKey } from './notifBlob';
-import { getFcmToken, onFcmTokenRefresh, subscribeForegroundMessages } from './push';
 
 /** Both functions return false if the frame didn't go out at once. */
 interface PushServer {
@@ -8,57 +8,57 @@ interface PushServer {
 }
 
 /** Tells the server how to reach this device while the app is closed. */
-export function createPushRegistration(server: PushServer) {
-  let signedIn = false;
-  let token: string | null = null;
+export function createPushRegistration(server: PushServer, service: Push = push) {
+  let isSignedIn = false;
+  let isAsking = false;
   let registered: string | null = null;
-  /** Rises to cancel a registration that still waits for its key. */
+  let isReachable = false;
+  /** Rises with each sign-out. */
   let life = 0;
 
   const register = async () => {
-    life++;
-    const own = life;
-    if (!signedIn || !token) return;
-    const asked = token;
+    let own: number;
+    let token: string;
+    do {
+      own = life;
+      token = await service.getToken();
+      // Somebody else may have signed in meanwhile: the last person's token is no longer good.
+    } while (isSignedIn && own !== life);
     const key = await getOrCreateNotifKey();
     if (own !== life) return;
-    server.registerPushToken(asked, undefined, key ?? undefined);
-    registered = asked;
+    registered = token;
+    isReachable = server.registerPushToken(token, undefined, key ?? undefined);
   };
-  const setToken = (next: string) => {
-    if (next === token) return;
-    token = next;
-    void register();
+
+  const signedOut = () => {
+    life++;
+    isSignedIn = false;
+    if (registered) server.unregisterPushToken(registered);
+    registered = null;
+    isReachable = false;
+    // The server may never hear of it, and would go on to send this phone what is meant for the last person.
+    service.endTokens().catch(() => {});
   };
 
   return {
-    start(): () => void {
-      const stopMessages = subscribeForegroundMessages();
-      const stopRefresh = onFcmTokenRefresh(setToken);
-      void getFcmToken().then((first) => {
-        // A token refreshed meanwhile is newer than this one.
-        if (first && !token) setToken(first);
-      });
-      return () => {
-        life++;
-        stopMessages();
-        stopRefresh();
-      };
+    /** Whether the server can reach this device while the app is closed. */
+    isReachable: () => isReachable,
+    /**
+     * To be called on each connection that the server accepts: the token may have changed, and what was written to the
+     * last connection may be lost.
+     */
+    async connected(): Promise<void> {
+      isSignedIn = true;
+      if (isAsking) return;
+      isAsking = true;
+      // Without a token, the next connection tries again.
+      await register().catch(() => {});
+      isAsking = false;
     },
-    setSignedIn(next: boolean): void {
-      if (next === signedIn) return;
-      signedIn = next;
-      void register();
-      if (signedIn || !registered) return;
-      server.unregisterPushToken(registered);
-      registered = null;
-    },
+    signedOut,
     /** To be called before a sign-out, while the connection still belongs to the account. */
     unregisterNow(): void {
-      life++;
-      const known = registered ?? token;
-      registered = null;
-      if (known) server.unregisterPushToken(known);
+      signedOut();
       void clearNotifKey();
     },
   };

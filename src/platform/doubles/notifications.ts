@@ -36,7 +36,7 @@ export function createFakeNotifications(): FakeNotifications {
         system.shown.set(content.id, content);
         system.told.push(content);
       }),
-    displayed: () => guard(() => [...system.shown.values()].map((one) => ({ ...one, shownAt: 0 }))),
+    displayed: () => guard(() => [...system.shown.values()]),
     cancel: (id) => guard(() => void system.shown.delete(id)),
     onForegroundEvent: foreground.add,
     onBackgroundEvent(handler) {

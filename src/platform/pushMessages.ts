@@ -1,0 +1,45 @@
+import { pendingDone } from './pendingWork';
+
+/** The fields that the server has sent. */
+type PushData = Readonly<Record<string, string>>;
+
+interface AppWindow {
+  readonly url: string;
+  readonly visibilityState: string;
+}
+
+/** The parts of a service worker that TypeScript's types for pages lack. */
+const worker = globalThis as unknown as {
+  readonly registration: ServiceWorkerRegistration;
+  readonly clients?: { matchAll(options: object): Promise<readonly AppWindow[]> };
+  takePushMessage(text: string | undefined): Promise<void>;
+};
+
+function dataOf(text = ''): PushData {
+  try {
+    return Object.fromEntries(
+      Object.entries(JSON.parse(text).data).filter((field): field is [string, string] => {
+        return typeof field[1] === 'string';
+      }),
+    );
+  } catch {
+    return {};
+  }
+}
+
+/** To be called in the service worker, which passes its push messages on to `handle`. */
+export function receivePushMessages(handle: (data: PushData) => Promise<void>): void {
+  worker.takePushMessage = async (text) => {
+    await handle(dataOf(text));
+    // The system may end the worker as soon as the message counts as handled.
+    await pendingDone();
+  };
+}
+
+/** Whether the person has the app in front of them. */
+export async function isAppInFront(): Promise<boolean> {
+  const windows = await worker.clients?.matchAll({ type: 'window', includeUncontrolled: true });
+  // Pages of the server's own may be open beside the app.
+  const isApp = ({ url }: AppWindow) => url.split(/[?#]/, 1)[0] === worker.registration.scope;
+  return windows?.some((one) => one.visibilityState === 'visible' && isApp(one)) ?? false;
+}
