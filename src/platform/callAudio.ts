@@ -1,4 +1,5 @@
 import { log } from './log';
+import { soundPlace } from './soundPlace';
 
 /** What is heard of a call besides the people in it, and where it is heard. */
 export interface CallAudio {
@@ -80,15 +81,14 @@ function createMelody(melody: Melody) {
 const ringback = createMelody(RINGBACK);
 const ring = createMelody(RING);
 
-/** In a browser, the system chooses where sound is heard. */
 export const callAudio: CallAudio = {
-  canRoute: false,
-  start() {},
-  stop() {},
-  forceSpeaker() {},
+  canRoute: soundPlace.canChoose,
+  start: soundPlace.start,
+  stop: soundPlace.stop,
+  forceSpeaker: soundPlace.useSpeaker,
   startRingback: ringback.start,
   stopRingback: ringback.stop,
   startRinging: ring.start,
   stopRinging: ring.stop,
-  onDevices: () => () => {},
+  onDevices: soundPlace.onDevices,
 };

@@ -11,7 +11,17 @@ export interface Device {
 interface UserAgentData {
   readonly brands: readonly { readonly brand: string }[];
   readonly platform: string;
+  readonly mobile: boolean;
   getHighEntropyValues(names: readonly string[]): Promise<{ readonly model?: string }>;
+}
+
+const userAgentData = () =>
+  (globalThis.navigator as { readonly userAgentData?: UserAgentData } | undefined)?.userAgentData;
+
+/** Whether this is a Chromium on an Android phone, neither on a tablet nor asking for pages as a computer does. */
+export function isAndroidPhone(): boolean {
+  const agent = userAgentData();
+  return agent?.platform === 'Android' && agent.mobile;
 }
 
 /** Beside their own name, browsers list one brand that doesn't exist, and what they are built on. */
@@ -25,7 +35,7 @@ function browserName(brands: UserAgentData['brands']): string {
 
 export const device: Device = {
   async modelName() {
-    const agent = (navigator as { readonly userAgentData?: UserAgentData }).userAgentData;
+    const agent = userAgentData();
     if (!agent) return null;
     const { model } = await agent.getHighEntropyValues(['model']);
     return model || [browserName(agent.brands), agent.platform].filter(Boolean).join(' on ') || null;

@@ -1,5 +1,6 @@
 import { log } from './log';
 import { NotAvailable } from './notAvailable';
+import { soundPlace } from './soundPlace';
 
 /** One microphone, camera or screen, here or at the other end of a connection. */
 export interface MediaTrack {
@@ -61,7 +62,11 @@ export const stopTracks = (stream: MediaTracks | null): void => {
 };
 
 export const mediaStreams: MediaStreams = {
-  openMicrophone: () => open({ audio: true }),
+  async openMicrophone() {
+    const microphone = await open({ audio: true });
+    soundPlace.microphoneOpened();
+    return microphone;
+  },
   async openCamera({ deviceId, ...video }) {
     try {
       // Without "exact", browsers open the camera that the person prefers.

@@ -1,0 +1,59 @@
+import { expect, test, vi } from 'vitest';
+
+/** Chromium's imitations of microphones, under the names that they have on a phone. */
+const names = new Map([
+  ['Fake Default Audio Input', 'Default'],
+  ['Fake Audio Input 1', 'Speakerphone'],
+  ['Fake Audio Input 2', 'Headset earpiece'],
+]);
+
+test('on a phone, a call moves to the earpiece, the speaker, and a headset that comes and goes', async () => {
+  const userAgentData = { platform: 'Android', mobile: true };
+  Object.defineProperty(navigator, 'userAgentData', { value: userAgentData, configurable: true });
+  const { mediaDevices } = navigator;
+  const list = mediaDevices.enumerateDevices.bind(mediaDevices);
+  vi.spyOn(mediaDevices, 'enumerateDevices').mockImplementation(async () =>
+    (await list()).map((one) => ({ ...one.toJSON(), label: names.get(one.label) ?? one.label })),
+  );
+  const open = mediaDevices.getUserMedia.bind(mediaDevices);
+  const opened: MediaStreamTrack[] = [];
+  const opening = vi.spyOn(mediaDevices, 'getUserMedia').mockImplementation(async (wanted) => {
+    const stream = await open(wanted);
+    opened.push(...stream.getTracks());
+    return stream;
+  });
+  const place = () => names.get(opened.at(-1)?.label ?? '');
+
+  // They look at the browser when they load.
+  const { callAudio } = await import('./callAudio');
+  const { mediaStreams, stopTracks } = await import('./mediaStreams');
+  const reports: unknown[] = [];
+  callAudio.onDevices((report) => reports.push(report));
+  callAudio.start();
+  callAudio.forceSpeaker(false);
+  const microphone = await mediaStreams.openMicrophone();
+  await expect.poll(place).toBe('Headset earpiece');
+  callAudio.forceSpeaker(true);
+  await expect.poll(place).toBe('Speakerphone');
+  callAudio.forceSpeaker(false);
+  await expect.poll(place).toBe('Headset earpiece');
+  // The headset can't be used at once.
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  opening.mockRejectedValueOnce(new Error('not yet'));
+  names.set('Fake Audio Input 1', 'Bluetooth headset');
+  await expect.poll(place, { timeout: 5000 }).toBe('Bluetooth headset');
+  names.set('Fake Audio Input 1', 'Speakerphone');
+  await expect.poll(place, { timeout: 5000 }).toBe('Headset earpiece');
+  expect(reports).toEqual(['["EARPIECE"]', '["BLUETOOTH","EARPIECE"]', '["EARPIECE"]']);
+  // Only the call's own microphone stays open.
+  await expect
+    .poll(() => opened.filter(({ readyState }) => readyState === 'live'))
+    .toEqual(microphone.getTracks());
+
+  // The next microphone takes the sound away from the earpiece again.
+  const another = await mediaStreams.openMicrophone();
+  await expect.poll(place).toBe('Headset earpiece');
+  callAudio.stop();
+  stopTracks(microphone);
+  stopTracks(another);
+});
