@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { mainBackCamera } from './backCamera';
 import { openCamera } from './camera';
 import { pictures } from './pictures';
 import { videos } from './videos';
@@ -32,6 +33,25 @@ test('a recording ends by itself before it is too large, and when the camera clo
   const cut = await camera.record({ sound: false, maxBytes: 64_000_000 });
   camera.close();
   expect(await cut.video).toBeInstanceOf(Blob);
+});
+
+test.each([
+  // In the order in which Chromium lists the cameras of a phone.
+  [
+    [
+      'camera2 1, facing front',
+      'camera2 10, facing back',
+      'camera2 2, facing back',
+      'camera2 0, facing back',
+    ],
+    3,
+  ],
+  [['camera2 1, facing front', 'camera2 0, facing back'], undefined],
+  [['', ''], undefined],
+])('of the cameras %j, the main one on the back is number %s', async (labels, expected) => {
+  const devices = labels.map((label, i) => ({ label, deviceId: String(i) }) as MediaDeviceInfo);
+  vi.spyOn(navigator.mediaDevices, 'enumerateDevices').mockResolvedValueOnce(devices);
+  expect(await mainBackCamera()).toBe(expected?.toString());
 });
 
 test('a file that says it is a video and is none is refused', async () => {

@@ -1,3 +1,4 @@
+import { mainBackCamera } from './backCamera';
 import { log } from './log';
 import { type PermissionStanding, permissions } from './permissions';
 import { pictures, type Size } from './pictures';
@@ -94,8 +95,9 @@ export async function hasSeveralCameras(): Promise<boolean> {
 
 /** Asks the person for permission if that is still open. Rejects without a camera that may be used. */
 export async function openCamera(lens: Lens): Promise<Camera> {
+  const deviceId = lens === 'back' ? await mainBackCamera() : undefined;
   const stream = await navigator.mediaDevices.getUserMedia({
-    video: { facingMode: FACING[lens], ...VIDEO_SIZE },
+    video: { facingMode: FACING[lens], deviceId, ...VIDEO_SIZE },
   });
   const track = stream.getVideoTracks()[0]!;
   return {

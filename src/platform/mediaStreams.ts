@@ -1,3 +1,4 @@
+import { mainBackCamera } from './backCamera';
 import { log } from './log';
 import { NotAvailable } from './notAvailable';
 import { soundPlace } from './soundPlace';
@@ -67,7 +68,10 @@ export const mediaStreams: MediaStreams = {
     soundPlace.microphoneOpened();
     return microphone;
   },
-  async openCamera({ deviceId, ...video }) {
+  async openCamera({ deviceId: chosen, ...video }) {
+    const { facingMode } = video;
+    const lens = typeof facingMode === 'object' ? facingMode.exact : facingMode;
+    const deviceId = chosen ?? (lens === 'environment' ? await mainBackCamera() : undefined);
     try {
       // Without "exact", browsers open the camera that the person prefers.
       return await open({ video: { ...video, ...(deviceId ? { deviceId: { exact: deviceId } } : {}) } });
