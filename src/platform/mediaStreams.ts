@@ -11,11 +11,13 @@ export interface MediaTrack {
   readonly readyState: 'live' | 'ended';
   /** While false it carries silence or black. */
   enabled: boolean;
+  /** True while its device gives nothing, as a camera on Android while another app is in front. */
+  readonly muted: boolean;
   /** Gives the device back; the track never starts again. */
   stop(): void;
   applyConstraints(constraints: CameraConstraints): Promise<void>;
-  /** Comes when the device is gone, or something else has taken it, but not after `stop`. */
-  addEventListener(type: 'ended', listener: () => void): void;
+  /** "ended" comes when the device is gone, or something else has taken it, but not after `stop`. */
+  addEventListener(type: 'ended' | 'mute' | 'unmute', listener: () => void): void;
 }
 
 export interface MediaTracks {

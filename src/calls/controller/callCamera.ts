@@ -72,7 +72,8 @@ export class CallCamera {
     const stream = this.isSent ? this.stream : null;
     return {
       isCameraWanted: this.isWanted,
-      cameraOn: stream !== null,
+      // While a camera pauses, the others would see its last picture.
+      cameraOn: stream?.getVideoTracks()[0]?.muted === false,
       cameraFacing: this.choice.facingMode,
       cameraStream: stream,
       cameraTrackId: firstVideoTrackId(stream),
@@ -181,6 +182,9 @@ export class CallCamera {
     track.addEventListener('ended', () => {
       if (this.stream === stream) this.toggle();
     });
+    for (const change of ['mute', 'unmute'] as const) {
+      track.addEventListener(change, () => this.user.onChange());
+    }
     await this.user.send(track);
     if (this.stream === stream) this.isSent = true;
   }

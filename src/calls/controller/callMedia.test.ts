@@ -124,6 +124,17 @@ describe('the camera', () => {
     expect([cameras(), callCamera.get()]).toEqual([[], { inCall: false, cameraOn: false }]);
   });
 
+  test('is off for the others while it gives no picture, as on Android behind another app', async () => {
+    join();
+    device.call.toggleCamera();
+    await later();
+    const [camera] = device.devices.media.opened.filter(({ kind }) => kind === 'video');
+    camera!.pause(true);
+    expect([announced()?.cameraOn, device.call.isCameraWanted]).toEqual([false, true]);
+    camera!.pause(false);
+    expect(announced()?.cameraOn).toBe(true);
+  });
+
   test('of an accepted video call waits for the microphone, and stays off when the call is over by then', async () => {
     const { media } = device.devices;
     const accept = async (roomId: string) => {

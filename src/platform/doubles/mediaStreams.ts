@@ -2,28 +2,39 @@ import type { CameraConstraints, MediaStreams, MediaTrack, MediaTracks } from '.
 
 export interface FakeTrack extends MediaTrack {
   readyState: 'live' | 'ended';
+  muted: boolean;
   /** Ends the track as if its device were unplugged. */
   lose(): void;
+  /** Lets the device give nothing for a while, or something again. */
+  pause(isPaused: boolean): void;
 }
 
 let made = 0;
 
 export function createFakeTrack(kind: 'audio' | 'video'): FakeTrack {
-  const lost: (() => void)[] = [];
+  const listeners: [type: string, listener: () => void][] = [];
+  const tell = (news: string) => {
+    for (const [type, listener] of listeners) if (type === news) listener();
+  };
   return {
     id: `${kind} ${++made}`,
     kind,
     label: kind,
     readyState: 'live',
     enabled: true,
+    muted: false,
     stop() {
       this.readyState = 'ended';
     },
     applyConstraints: async () => {},
-    addEventListener: (_type, listener) => void lost.push(listener),
+    addEventListener: (type, listener) => void listeners.push([type, listener]),
     lose() {
       this.stop();
-      for (const tell of lost) tell();
+      tell('ended');
+    },
+    pause(isPaused) {
+      this.muted = isPaused;
+      tell(isPaused ? 'mute' : 'unmute');
     },
   };
 }
