@@ -35,6 +35,35 @@ test('a recording ends by itself before it is too large, and when the camera clo
   expect(await cut.video).toBeInstanceOf(Blob);
 });
 
+test('a recording ends when the phone is turned, and leaves out the picture that has another size', async () => {
+  const camera = await openCamera('back');
+  const live = document.createElement('video');
+  live.muted = true;
+  live.srcObject = camera.stream;
+  await live.play();
+  const size = async (width: number, height: number) => {
+    await camera.stream.getVideoTracks()[0]!.applyConstraints({ width, height });
+    await expect.poll(() => live.videoWidth).toBe(width);
+  };
+  // Small enough to be encoded at once.
+  await size(320, 240);
+  const onProgress = vi.fn();
+  const recording = await camera.record({ sound: false, maxBytes: 64_000_000, onProgress });
+  const recorded = (ms: number) =>
+    expect.poll(() => onProgress.mock.lastCall?.[0] ?? 0, { timeout: 5000 }).toBeGreaterThan(ms);
+  await recorded(2100);
+  await size(240, 320);
+  await recorded(2500);
+  screen.orientation.dispatchEvent(new Event('change'));
+  const player = document.createElement('video');
+  player.muted = true;
+  player.src = URL.createObjectURL(await recording.video);
+  camera.close();
+  await player.play();
+  await expect.poll(() => player.ended, { timeout: 5000 }).toBe(true);
+  expect([player.videoWidth, player.videoHeight, player.currentTime > 0.5]).toEqual([320, 240, true]);
+});
+
 test.each([
   // In the order in which Chromium lists the cameras of a phone.
   [

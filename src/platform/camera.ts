@@ -1,5 +1,6 @@
 import { mainBackCamera } from './backCamera';
 import { log } from './log';
+import { orientationLock } from './orientation';
 import { type PermissionStanding, permissions } from './permissions';
 import { pictures, type Size } from './pictures';
 
@@ -68,12 +69,19 @@ async function record(picture: MediaStream, options: RecordOptions): Promise<Rec
   const pieces: Blob[] = [];
   let size = 0;
   let ticker: ReturnType<typeof setInterval> | undefined;
+  let isTurned = false;
+  // The picture turns with the screen and gets another size, from which on phones can't play an MP4 file.
+  const unfollow = orientationLock.onTurn(() => {
+    isTurned = true;
+    stop();
+  });
   const video = new Promise<Blob>((resolve, reject) => {
     recorder.onstart = () => {
       const startedAt = performance.now();
       ticker = setInterval(() => onProgress?.(performance.now() - startedAt), TELL_EVERY_MS);
     };
     recorder.ondataavailable = ({ data }) => {
+      if (isTurned) return;
       pieces.push(data);
       size += data.size;
       if (size > maxBytes - LAST_PIECES_BYTES) stop();
@@ -82,6 +90,7 @@ async function record(picture: MediaStream, options: RecordOptions): Promise<Rec
     recorder.onstop = () => resolve(new Blob(pieces, { type: recorder.mimeType.split(';', 1)[0] }));
   }).finally(() => {
     clearInterval(ticker);
+    unfollow();
     endTracks(microphone);
   });
   recorder.start(PIECE_MS);

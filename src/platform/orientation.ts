@@ -7,6 +7,8 @@ export interface ScreenOrientationLock {
   canLock(): boolean;
   lock(orientation: Orientation): Promise<void>;
   unlock(): void;
+  /** Calls the listener when the screen has turned with the phone. */
+  onTurn(listener: () => void): () => void;
 }
 
 /** `lock` is missing in the types, and in some browsers. */
@@ -34,5 +36,10 @@ export const orientationLock: ScreenOrientationLock = {
     } catch (error) {
       log.warn('[rotate] unlock failed', error);
     }
+  },
+  onTurn(listener) {
+    const screen = screenOrientation();
+    screen?.addEventListener('change', listener);
+    return () => screen?.removeEventListener('change', listener);
   },
 };
