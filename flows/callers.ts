@@ -65,6 +65,53 @@ export const caller = (flow: Flow, name: string, expected: readonly RegExp[] = [
     expected,
   });
 
+/** Runs in the page before the app, and gives the browser's devices the names that they have on an Android phone. */
+function nameAsOnAndroid() {
+  const userAgentData = {
+    platform: 'Android',
+    mobile: true,
+    brands: [],
+    getHighEntropyValues: async () => ({}),
+  };
+  Object.defineProperty(navigator, 'userAgentData', { value: userAgentData });
+  const names: Record<string, string> = {
+    'Fake Audio Input 1': 'Speakerphone',
+    'Fake Audio Input 2': 'Headset earpiece',
+    fake_device_0: 'camera2 2, facing back',
+    fake_device_1: 'camera2 0, facing back',
+    fake_device_2: 'camera2 1, facing front',
+  };
+  const { mediaDevices } = navigator;
+  const list = mediaDevices.enumerateDevices.bind(mediaDevices);
+  mediaDevices.enumerateDevices = async () =>
+    (await list()).map((device) => ({ ...device.toJSON(), label: names[device.label] ?? device.label }));
+}
+
+/** Like `caller`, on an Android phone with two cameras on its back. */
+export const androidCaller = (flow: Flow, name: string): Promise<Page> =>
+  flow.signedIn(name, {
+    permissions: ['microphone', 'camera', 'screen-wake-lock'],
+    beforeApp: `(${keepTaken})(); (${nameAsOnAndroid})();`,
+  });
+
+/** What the browser calls the microphone or camera that was opened last. */
+export const lastOpened = (page: Page, kind: 'audio' | 'video'): Promise<string | undefined> =>
+  page.evaluate(
+    (kind) =>
+      (window as unknown as { taken: Taken }).taken.tracks.filter((track) => track.kind === kind).at(-1)
+        ?.label,
+    kind,
+  );
+
+/** Lets the open camera give no picture, as while another app is in front, or a picture again. */
+export const pauseCamera = (page: Page, isPaused: boolean): Promise<void> =>
+  page.evaluate((isPaused) => {
+    const { tracks } = (window as unknown as { taken: Taken }).taken;
+    const camera = tracks.findLast(({ kind }) => kind === 'video')!;
+    Object.defineProperty(camera, 'muted', { value: isPaused, configurable: true });
+    camera.dispatchEvent(new Event(isPaused ? 'mute' : 'unmute'));
+  }, isPaused);
+
 export const cutUnnoticed = (page: Page): Promise<void> =>
   page.evaluate(() => (window as unknown as { taken: Taken }).taken.cutLines());
 

@@ -104,9 +104,10 @@ export async function hasSeveralCameras(): Promise<boolean> {
 
 /** Asks the person for permission if that is still open. Rejects without a camera that may be used. */
 export async function openCamera(lens: Lens): Promise<Camera> {
-  const deviceId = lens === 'back' ? await mainBackCamera() : undefined;
+  const main = lens === 'back' ? await mainBackCamera() : undefined;
   const stream = await navigator.mediaDevices.getUserMedia({
-    video: { facingMode: FACING[lens], deviceId, ...VIDEO_SIZE },
+    // Without "exact", Chromium opens any camera.
+    video: { facingMode: FACING[lens], deviceId: main && { exact: main }, ...VIDEO_SIZE },
   });
   const track = stream.getVideoTracks()[0]!;
   return {

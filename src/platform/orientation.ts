@@ -16,23 +16,24 @@ type Lockable = ScreenOrientation & { lock?(orientation: Orientation): Promise<v
 
 const screenOrientation = (): Lockable | undefined => globalThis.screen?.orientation;
 
-/** Browsers turn the screen only for an app that has it to itself, and only on what is held in the hand. */
-const hasScreen = () =>
-  matchMedia('(pointer: coarse)').matches &&
-  matchMedia('(display-mode: standalone), (display-mode: fullscreen)').matches;
+const isHandheld = () => matchMedia('(pointer: coarse)').matches;
 
 export const orientationLock: ScreenOrientationLock = {
-  canLock: () => typeof screenOrientation()?.lock === 'function' && hasScreen(),
+  canLock: () =>
+    typeof screenOrientation()?.lock === 'function' && document.fullscreenEnabled && isHandheld(),
   async lock(orientation) {
     try {
+      // Chromium turns the screen only for a page that fills it, which an installed app doesn't do by itself.
+      if (!document.fullscreenElement) await document.documentElement.requestFullscreen();
       await screenOrientation()?.lock?.(orientation);
     } catch (error) {
       log.warn('[rotate] lock failed', error);
     }
   },
-  unlock() {
+  async unlock() {
     try {
       screenOrientation()?.unlock();
+      if (document.fullscreenElement) await document.exitFullscreen();
     } catch (error) {
       log.warn('[rotate] unlock failed', error);
     }
