@@ -1,4 +1,3 @@
-// For a native app only: in a browser no push message ever arrives.
 // The server's notifications arrive sealed under a key that this device made, so that the push service which
 // carries them can't read them.
 
