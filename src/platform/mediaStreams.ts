@@ -64,10 +64,26 @@ export const stopTracks = (stream: MediaTracks | null): void => {
   for (const track of stream?.getTracks() ?? []) track.stop();
 };
 
+/** The sounds that are being played. */
+const players = new Set<HTMLAudioElement>();
+
+function play(player: HTMLAudioElement): void {
+  player.play().catch((error: unknown) => {
+    if (players.has(player)) log.warn('[media] the browser does not play the sound', error);
+  });
+}
+
 export const mediaStreams: MediaStreams = {
   async openMicrophone() {
     const microphone = await open({ audio: true });
     soundPlace.microphoneOpened();
+    if (soundPlace.canChoose) {
+      // What began without a microphone counts as music there, and would stay on the loudspeaker.
+      for (const player of players) {
+        player.load();
+        play(player);
+      }
+    }
     return microphone;
   },
   async openCamera({ deviceId: chosen, ...video }) {
@@ -93,10 +109,10 @@ export const mediaStreams: MediaStreams = {
   playAudio(track) {
     const player = new Audio();
     player.srcObject = new MediaStream([track as MediaStreamTrack]);
-    player.play().catch((error: unknown) => {
-      if (player.srcObject) log.warn('[media] the browser does not play the sound', error);
-    });
+    players.add(player);
+    play(player);
     return () => {
+      players.delete(player);
       player.pause();
       player.srcObject = null;
     };
