@@ -1,7 +1,7 @@
 export interface Device {
   /** What the person knows this device by; null when the system does not tell. */
   modelName(): Promise<string | null>;
-  /** 0 where there is no Android. */
+  /** 0 for a page: the browser asks for Android's permissions itself. */
   androidApiLevel(): number;
   /** What is known of an installed package; null for a page. */
   readonly appInfo: { readonly nativeBuildVersion: string | null; readonly applicationId: string | null };

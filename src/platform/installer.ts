@@ -1,4 +1,5 @@
-// For a native app only: a browser can't install packages, and every call is rejected.
+// For a native app only; here, every call is rejected. From a page, Chromium opens only those pages of Android that
+// declare themselves browsable, and the one that installs packages doesn't.
 import { notAvailable } from './notAvailable';
 
 /** The system's own installer of packages, and its pages. */

@@ -1,4 +1,6 @@
-// For a native app only: in a browser there is no access to the lock screen, and `keyguard` is null.
+// For a native app only; here, `keyguard` is null. Browsers never show a page over the lock screen. `IdleDetector`
+// could tell whether the phone is locked, but nothing would follow from it.
+
 /** What the phone's lock screen and window system know. */
 export interface Keyguard {
   isLocked(): boolean;
@@ -9,5 +11,4 @@ export interface Keyguard {
   imeHeight?(): Promise<number>;
 }
 
-/** A page never shows over a lock screen, and never learns of one. */
 export const keyguard: Keyguard | null = null as Keyguard | null;

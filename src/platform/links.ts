@@ -1,3 +1,5 @@
+// Links from outside never reach the running page. On Android they open the installed app anew, in place of what runs;
+// `launch_handler` in the manifest changes that on computers only. `systemSettings.ts` says why no page opens settings.
 import { createListeners } from './listeners';
 import { notAvailable } from './notAvailable';
 import { parseUrl } from './url';
@@ -33,7 +35,6 @@ export const links: Links = {
     // Earlier entries of the history have the address too; it is removed when somebody goes back to them.
     window.addEventListener('popstate', forgetPath, true);
   },
-  // From outside, a link opens a page of its own and never reaches this one.
   onUrl: inbound.add,
   async openUrl(url) {
     const parsed = parseUrl(url);

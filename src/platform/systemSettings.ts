@@ -1,3 +1,5 @@
+// A page can't open settings: browsers refuse links to their own, and on Android Chromium follows `intent:` links only
+// to what declares itself browsable, which the pages about an app's notifications and permissions don't.
 import { notAvailable } from './notAvailable';
 
 /** The system's own pages about this app. */
@@ -7,7 +9,6 @@ export interface SystemSettings {
   openNotifications(): Promise<void>;
 }
 
-/** A page can't open the browser's settings. */
 export const systemSettings: SystemSettings = {
   hasNotifications: false,
   openNotifications: notAvailable('The page of notification settings'),
