@@ -3,6 +3,7 @@ import { createListeners } from '../platform/listeners';
 import { createInboundLinks } from './inboundLinks';
 
 function setUp(initialUrl: string | null) {
+  let server = 'wss://own.example/';
   const urls = createListeners<string>();
   const forgetInitialUrl = vi.fn();
   const device = {
@@ -13,10 +14,14 @@ function setUp(initialUrl: string | null) {
     canOpenAppSettings: false,
     openAppSettings: async () => {},
   };
-  const inbound = createInboundLinks(device, () => 'wss://own.example/');
+  const inbound = createInboundLinks(device, () => server);
   inbound.start();
-  const pending = () => Object.values(inbound.get());
-  return { inbound, pending, open: urls.call, forgetInitialUrl };
+  const pending = () => [inbound.get().pendingInviteCode, inbound.get().pendingFriendHandle];
+  const signInAt = (address: string) => {
+    server = address;
+    inbound.arrive();
+  };
+  return { inbound, pending, open: urls.call, forgetInitialUrl, signInAt };
 }
 
 test('an invite and a friend link wait apart, until each is done with or the person signs out', () => {
@@ -45,6 +50,14 @@ test('a link outlives a session that ended by itself, for the same person', () =
   open('rozerivu://invite/cd34');
   inbound.forgetSetAside();
   expect(pending()).toEqual(['CD34', null]);
+});
+
+test('an invite opens only on the server that it leads to', () => {
+  const { pending, signInAt } = setUp('https://own.example/invite/ab12');
+  signInAt('wss://own.example');
+  expect(pending()).toEqual(['AB12', null]);
+  signInAt('wss://elsewhere.example');
+  expect(pending()).toEqual([null, null]);
 });
 
 test('without a link in the address, none stays in the page’s history', () => {

@@ -2,14 +2,17 @@ import type { Links } from '../platform/links';
 import { createStore, patch } from '../state/store';
 import { inviteCodeOf } from '../vocabulary/community/invites';
 import { handleFromFriendLink } from '../vocabulary/people/friendLinks';
+import { httpBase } from '../vocabulary/server';
 
 interface PendingLinks {
   readonly pendingInviteCode: string | null;
+  /** The server that the invite leads to. */
+  readonly invitedTo: string;
   /** Name and number, such as Ann#1234. */
   readonly pendingFriendHandle: string | null;
 }
 
-const NOTHING: PendingLinks = { pendingInviteCode: null, pendingFriendHandle: null };
+const NOTHING: PendingLinks = { pendingInviteCode: null, invitedTo: '', pendingFriendHandle: null };
 
 /**
  * The invite or friend link that opened the app or was tapped in it. It waits until somebody has signed in, and
@@ -20,11 +23,17 @@ export function createInboundLinks(links: Links, serverUrl: () => string) {
   const { get, subscribe } = store;
   const wait = (links: Partial<PendingLinks>) => patch(store, links);
 
+  /** Opens an invite to the person's own server; false for any other address. */
+  const openInvite = (address: string): boolean => {
+    const invitedTo = serverUrl();
+    const pendingInviteCode = inviteCodeOf(address, invitedTo);
+    if (pendingInviteCode) wait({ pendingInviteCode, invitedTo });
+    return pendingInviteCode !== null;
+  };
+
   const open = (url: string) => {
-    const pendingInviteCode = inviteCodeOf(url, serverUrl());
-    const pendingFriendHandle = pendingInviteCode ? null : handleFromFriendLink(url);
-    if (pendingInviteCode) wait({ pendingInviteCode });
-    else if (pendingFriendHandle) wait({ pendingFriendHandle });
+    const pendingFriendHandle = openInvite(url) ? null : handleFromFriendLink(url);
+    if (pendingFriendHandle) wait({ pendingFriendHandle });
   };
 
   const clearPendingInvite = () => {
@@ -42,12 +51,7 @@ export function createInboundLinks(links: Links, serverUrl: () => string) {
     clearPendingInvite,
     clearPendingFriend,
     isWaiting: () => get().pendingInviteCode !== null || get().pendingFriendHandle !== null,
-    /** Opens an invite to the person's own server; false for any other address. */
-    openInvite(address: string): boolean {
-      const pendingInviteCode = inviteCodeOf(address, serverUrl());
-      if (pendingInviteCode) wait({ pendingInviteCode });
-      return pendingInviteCode !== null;
-    },
+    openInvite,
     /** To be called once the server's address is known: web links count only if they lead to that server. */
     start(): () => void {
       const stop = links.onUrl(open);
@@ -56,6 +60,12 @@ export function createInboundLinks(links: Links, serverUrl: () => string) {
       // A link dealt with before a reload may still be in the page's history.
       if (get() === NOTHING) links.forgetInitialUrl();
       return stop;
+    },
+    /** To be called when somebody has signed in: on another server, the same code may lead elsewhere. */
+    arrive(): void {
+      if (get().pendingInviteCode !== null && httpBase(get().invitedTo) !== httpBase(serverUrl())) {
+        clearPendingInvite();
+      }
     },
     /** To be called when the session ends by itself: the links then wait for the same person. */
     setAside(): void {

@@ -310,7 +310,8 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
       void clearNotifications();
     },
     setSignedIn(signedIn) {
-      if (!signedIn) push.signedOut();
+      if (signedIn) links.arrive();
+      else push.signedOut();
       deepLinks.setSignedIn(signedIn);
     },
     takeLeave() {
