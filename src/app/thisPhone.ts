@@ -36,7 +36,10 @@ export const thisPhone = lateCode(async () => {
   });
   return phone;
 });
-deviceSession.keepingsComeWith(thisPhone.load);
+deviceSession.keepingsComeWith(async () => {
+  await thisPhone.load();
+  return thisPhone.get().code !== undefined;
+});
 
 export const lateScreens = lateCode(() => import('./lateScreens'));
 

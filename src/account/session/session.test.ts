@@ -381,11 +381,15 @@ test('somebody else is signed in only after late code has deleted what it kept o
     loginAnswering(async () => signedInAs('t1')),
   );
   const phases: string[] = [];
+  let hasLine = false;
   session.keepingsComeWith(async () => {
     await settle();
-    session.keepForOwner({ forget: () => void phases.push(session.state.phase), setAside() {} });
+    if (hasLine) session.keepForOwner({ forget: () => void phases.push(session.state.phase), setAside() {} });
+    return hasLine;
   });
   await settle();
-  await session.login('a@b.c', 'x');
+  expect([await session.login('a@b.c', 'x'), session.state.phase]).toEqual(['network', 'signed-out']);
+  hasLine = true;
+  expect(await session.login('a@b.c', 'x')).toBe(null);
   expect([...phases, session.state.phase]).toEqual(['signed-out', 'signed-in']);
 });

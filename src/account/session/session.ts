@@ -93,7 +93,7 @@ export class Session {
   private owner: string | null = null;
   private readonly forgets: Forget[] = [];
   private readonly keepings: Keeping[] = [];
-  private loadKeepings = async (): Promise<void> => {};
+  private loadKeepings = async (): Promise<boolean> => true;
   /** The stored token and address change together, one change after another. */
   private readonly storing = createOpQueue(() =>
     log.warn('[session] the stored session could not be read or changed'),
@@ -114,8 +114,8 @@ export class Session {
   /** Registers data that stays if the session ends by itself, until somebody else signs in. */
   keepForOwner = (...keepings: readonly Keeping[]): void => void this.keepings.push(...keepings);
 
-  /** For code that is loaded late and calls `keepForOwner`: nobody else signs in before it is there. */
-  keepingsComeWith = (load: () => Promise<void>): void => {
+  /** For code that is loaded late and calls `keepForOwner`: nobody else signs in before `load` has given true. */
+  keepingsComeWith = (load: () => Promise<boolean>): void => {
     this.loadKeepings = load;
   };
 
@@ -160,8 +160,7 @@ export class Session {
       this.giveUp(serverUrl, result);
       return null;
     }
-    await this.signIn(serverUrl, result, { isNewAccount, secretLink: null });
-    return null;
+    return this.signIn(serverUrl, result, { isNewAccount, secretLink: null });
   };
 
   /** To be called when the person leaves the form: a response still on its way then signs nobody in. */
@@ -202,8 +201,7 @@ export class Session {
       this.giveUp(serverUrl, result);
       return 'cancelled';
     }
-    await this.signIn(serverUrl, result, { isNewAccount: false, secretLink: payload.secret ?? null });
-    return null;
+    return this.signIn(serverUrl, result, { isNewAccount: false, secretLink: payload.secret ?? null });
   };
 
   logout = async (): Promise<void> => {
@@ -284,14 +282,14 @@ export class Session {
     serverUrl: string,
     signedIn: SignedIn,
     arrival: Omit<Arrival, 'userId'>,
-  ): Promise<void> {
+  ): Promise<'network' | null> {
     const { token, self } = signedIn;
     this.dropToken();
     const { life } = this;
-    await this.makeWay(self.id, serverUrl);
-    if (life !== this.life) {
+    const isFree = await this.makeWay(self.id, serverUrl);
+    if (life !== this.life || !isFree) {
       this.giveUp(serverUrl, signedIn);
-      return;
+      return life === this.life ? 'network' : null;
     }
     this.signingOut = null;
     const held: HeldToken = { token, serverUrl, stored: false };
@@ -306,11 +304,12 @@ export class Session {
     });
     if (this.held !== held) {
       this.giveUp(serverUrl, signedIn);
-      return;
+      return null;
     }
     const { authEpoch } = this.state;
     this.set({ serverUrl, self, phase: 'signed-in', authEpoch: authEpoch + 1, signOutNotice: null });
     await this.noteOwner(held, self);
+    return null;
   }
 
   /** Stores whose data the device keeps from now on. */
@@ -323,12 +322,16 @@ export class Session {
     });
   }
 
-  /** Deletes data kept for another account, or for an unknown one, before the new one could see it. */
-  private async makeWay(userId: string, serverUrl: string): Promise<void> {
+  /**
+   * Deletes data kept for another account, or for an unknown one, before the new one could see it. False if the code
+   * that does so can't be loaded now.
+   */
+  private async makeWay(userId: string, serverUrl: string): Promise<boolean> {
     const stored = await this.storing.run(() => this.host.tokenStore.getOwner());
-    if (isAccountName(stored ?? this.owner, userId, serverUrl)) return;
-    await this.loadKeepings();
+    if (isAccountName(stored ?? this.owner, userId, serverUrl)) return true;
+    if (!(await this.loadKeepings())) return false;
     await Promise.all(this.keepings.map(({ forget }) => attempt(forget)));
+    return true;
   }
 
   /** Ends the session of a sign-in that came too late, or it would go on unnoticed. */
