@@ -3,6 +3,7 @@ import { join, resolve } from 'node:path';
 import { wholeNumber } from '../scripts/wholeNumber';
 import { seedPictures } from './media/seedPictures';
 import { seed } from './seed';
+import { seedWeek } from './seedWeek';
 import { startPracticeServer } from './server';
 import { createWorld } from './world';
 
@@ -10,6 +11,7 @@ const root = resolve(import.meta.dirname, '..');
 const port = wholeNumber('PORT', process.env.PORT, 8080);
 const world = createWorld();
 const accounts = seed(world);
+seedWeek(world);
 
 /** What to say when the port can't be used, by error code. */
 const REFUSALS: Readonly<Record<string, string>> = {
