@@ -4,6 +4,7 @@ import { useFrameFirst } from '../../state/hooks/useFrameFirst';
 import { createStyles } from '../createStyles';
 import { colors } from '../theme';
 import { ComposerArea } from './composer/ComposerArea';
+import { ComposerOutline } from './composer/ComposerOutline';
 import { EmojiPanel } from './composer/EmojiPanel';
 import type { Conversation } from './conversation';
 import { ReadMark } from './list/ReadMark';
@@ -39,7 +40,7 @@ export function ThreadScreen({ conversation, banner, composerBlock, ...header }:
       <View style={styles.screen}>
         <SelectionBar />
         <ThreadHeader {...header} />
-        {isFramed && (
+        {isFramed ? (
           <>
             {banner}
             <ThreadList />
@@ -54,6 +55,8 @@ export function ThreadScreen({ conversation, banner, composerBlock, ...header }:
             <ActionsSheet />
             <ThreadResets />
           </>
+        ) : (
+          <ComposerOutline />
         )}
       </View>
     </ThreadProvider>

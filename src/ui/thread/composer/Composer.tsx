@@ -1,5 +1,5 @@
 import { memo, useEffect, useMemo, useRef, useState } from 'react';
-import { StyleSheet, useWindowDimensions, View } from 'react-native';
+import { useWindowDimensions, View } from 'react-native';
 import { announce } from '../../../platform/announce';
 import { hasFocus } from '../../../platform/focus';
 import { useStore } from '../../../state/hooks/useStore';
@@ -21,6 +21,7 @@ import { AsideBanner, EditBanner, ReplyBanner } from './bars/ComposerBanner';
 import { FormatBar } from './bars/FormatBar';
 import { MentionBar } from './bars/MentionBar';
 import { SlashBar } from './bars/SlashBar';
+import { bar } from './ComposerOutline';
 import { EmojiTool, FormatTool, MediaTool, TOOL } from './ComposerTools';
 import type { ComposerState } from './composerField';
 import type { ComposerModel } from './composerModel';
@@ -120,10 +121,10 @@ function OpenComposer({ model }: { readonly model: ComposerModel }) {
       <MentionBar matches={matches} marked={marked} onPick={model.pickMention} />
       {formatOpen && <FormatBar onApply={model.format} />}
       {budget.showCounter && <LimitLine budget={budget} cap={textCap} />}
-      <View style={[styles.row, !budget.showCounter && styles.ruled]}>
+      <View style={[bar.row, !budget.showCounter && bar.ruled]}>
         <View
           onLayout={({ nativeEvent }) => setTall(nativeEvent.layout.height > TALL_FROM)}
-          style={[styles.field, isTall && styles.tallField, conversation.isSecret && styles.secretField]}
+          style={[bar.field, isTall && styles.tallField, conversation.isSecret && styles.secretField]}
         >
           <EmojiTool drawer={drawer} onPress={model.toggleEmoji} />
           <PrivateInput
@@ -257,7 +258,7 @@ function useMentionMatches(
 }
 
 const LimitLine = ({ budget, cap }: { readonly budget: TextBudget; readonly cap: number }) => (
-  <View testID="composer-limit" style={[styles.limit, styles.ruled]}>
+  <View testID="composer-limit" style={[styles.limit, bar.ruled]}>
     <Text style={[styles.limitText, styles.reason, styles.over]}>{textOverReason(budget)}</Text>
     <Text style={[styles.limitText, budget.over > 0 && [styles.over, styles.bold]]}>
       {textCounterLabel(budget, cap)}
@@ -272,25 +273,6 @@ const TALL_FROM = 48;
 
 const styles = createStyles({
   composer: { flexShrink: 1, minHeight: 0 },
-  row: {
-    flexDirection: 'row',
-    alignItems: 'flex-end',
-    gap: space.sm,
-    paddingHorizontal: space.sm,
-    paddingVertical: space.sm,
-  },
-  ruled: { borderTopWidth: StyleSheet.hairlineWidth, borderTopColor: colors.border },
-  field: {
-    flex: 1,
-    minWidth: 0,
-    flexDirection: 'row',
-    // With very large letters, the last buttons go to a line of their own.
-    flexWrap: 'wrap',
-    alignItems: 'flex-end',
-    minHeight: TOOL,
-    borderRadius: TOOL / 2,
-    backgroundColor: colors.bgInput,
-  },
   tallField: { borderRadius: radius.md },
   secretField: { borderWidth: 1, borderColor: colors.accentText },
   input: {
