@@ -63,6 +63,14 @@ test('a new person signs up, verifies, is asked for permissions once and stays s
   expect(await page.getByText('Dora').count()).toBe(0);
 });
 
+test('a browser that is too old says so, instead of loading the app again and again', async ({ flow }) => {
+  const page = await flow.phone({
+    expected: [/./],
+    beforeApp: () => Reflect.deleteProperty(Array.prototype, 'toSorted'),
+  });
+  await shown(page, 'This browser is too old for Rozerivu. Update it, or use another one.').waitFor();
+});
+
 test('a second window warns that a half-filled sign-up form starts again', async ({ flow }) => {
   const page = await flow.phone();
   await button(page, 'Create an account').click();
@@ -171,7 +179,7 @@ test('an invite that was closed stays closed, whichever way the person goes from
   };
   for (const afterClosing of ['back', 'reload and back']) {
     await ben.goto(`${flow.address}/invite/LAKESIDE`);
-    await shown(ben, 'Lakeside Club').waitFor();
+    await ben.getByRole('dialog').getByText('Lakeside Club', { exact: true }).waitFor();
     await ben.keyboard.press('Escape');
     await invited.waitFor({ state: 'detached' });
     if (afterClosing !== 'back') await ben.reload();

@@ -1,6 +1,12 @@
 // Part of the built page itself. While a host is being updated, the app's first script may be missing or incomplete, or
 // the host's page may come in its place: then the page loads again until the script is there.
 addEventListener('load', async () => {
+  // Loading again doesn't help a browser that lacks what the scripts use; this is the newest of it.
+  if (!('toSorted' in [])) {
+    document.body.textContent = 'This browser is too old for Rozerivu. Update it, or use another one.';
+    document.body.style.cssText = 'padding: 32px; color: #e7eaf3; font: 18px sans-serif';
+    return;
+  }
   if (globalThis.System) return;
   await new Promise((resolve) => setTimeout(resolve, 3000));
   // The browser's cache may hold what came in place of the script.
