@@ -34,10 +34,9 @@ export function App({ session, phone: latePhone }: AppProps) {
   // Loaded after the first screen, so as not to delay it, and while somebody still signs in.
   useEffect(() => {
     if (!sessionKnown) return;
-    void latePhone.load();
-    void lateScreens.load();
-    void lateAlerts.load();
-    void keepAppOffline();
+    const needed = Promise.all([latePhone.load(), lateScreens.load()]);
+    // On a slow line, people would otherwise wait for scripts that they don't need yet.
+    void needed.then(lateAlerts.load).then(keepAppOffline);
   }, [sessionKnown, latePhone]);
 
   return (
