@@ -1,5 +1,5 @@
 import { openDB } from 'idb';
-import { lastingDatabase } from './lastingDatabase';
+import { closedWhenFrozen, lastingDatabase } from './lastingDatabase';
 import { notePending } from './pendingWork';
 import { randomUuid } from './random';
 
@@ -303,7 +303,7 @@ export async function databaseFiles(folder: string): Promise<FileBackend> {
       `rozerivu-files-${folder}`,
       1,
       { upgrade: (fresh) => void fresh.createObjectStore('files') },
-    ),
+    ).then(closedWhenFrozen),
   );
   return {
     list: () =>

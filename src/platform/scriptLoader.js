@@ -24,9 +24,12 @@
     await new Promise((resolve) => {
       const script = document.createElement('script');
       script.src = url;
-      script.onload = script.onerror = resolve;
+      // Stays on the page until then: WebKit may forget the listeners of a script that is no longer there.
+      script.onload = script.onerror = () => {
+        script.remove();
+        resolve();
+      };
       document.head.append(script);
-      script.remove();
     });
     if (registered.has(url)) return;
     spoiled.add(url);

@@ -1,5 +1,5 @@
 import { type DBSchema, type IDBPDatabase, openDB } from 'idb';
-import { lastingDatabase } from './lastingDatabase';
+import { closedWhenFrozen, lastingDatabase } from './lastingDatabase';
 import { notePending } from './pendingWork';
 
 export interface SecureStore {
@@ -25,6 +25,7 @@ async function open(name: string): Promise<{ db: IDBPDatabase<Schema>; key: Cryp
       fresh.createObjectStore('values');
     },
   });
+  closedWhenFrozen(db);
   const known = await db.get('keys', SEALING_KEY);
   if (known) return { db, key: known };
   const made = await crypto.subtle.generateKey({ name: 'AES-GCM', length: 256 }, false, [

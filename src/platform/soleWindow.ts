@@ -119,6 +119,8 @@ export function createSoleWindow(name: string, locks: LockManager, patienceMs = 
     get: () => standing,
     subscribe: changes.add,
     enter() {
+      // A page that was left, and that the browser shows again, has lost its lock, its connection and its database.
+      addEventListener('pageshow', ({ persisted }) => persisted && location.reload());
       const channel = new BroadcastChannel(name);
       channel.onmessage = ({ data }) => hear(data);
       say = (word) => channel.postMessage(word);
