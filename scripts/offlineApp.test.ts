@@ -15,8 +15,12 @@ const TYPES: Record<string, string> = { '.html': 'text/html', '.js': 'text/javas
 /** A subfolder, as on a host that serves other things as well. */
 const BASE = '/chat/';
 
-/** Builds an app that shows its version and, after a click, a text from a script that loads only then. */
-async function buildVersion(root: string, name: string) {
+/**
+ * Builds an app that shows its version and, after a click, a text from a script that loads only then. With push messages,
+ * the version is also in the script that shows them.
+ */
+async function buildVersion(root: string, name: string, hasPush = false) {
+  writeFileSync(join(root, '.env'), hasPush ? `VITE_PUSH_PROJECT={}\nVITE_JOIN_TOKEN=${name}` : '');
   writeFileSync(
     join(root, 'index.html'),
     '<html><body><main></main><script type="module" src="/main.ts"></script></body></html>',
@@ -78,18 +82,22 @@ async function obstacles(page: Page) {
   return [...errors, ...installabilityErrors.map(({ errorId }) => errorId)];
 }
 
-test('a built app installs from a subfolder, opens without its server, and gives way to a newer one that is whole', async () => {
+async function prepare() {
   const root = mkdtempSync(join(tmpdir(), 'offline-app-'));
   const browser = await chromium.launch({ executablePath: findChromium() });
   onTestFinished(async () => {
     await browser.close();
     rmSync(root, { recursive: true });
   });
+  const context = await browser.newContext();
+  return { root, context, page: await context.newPage() };
+}
+
+test('a built app installs from a subfolder, opens without its server, and gives way to a newer one that is whole', async () => {
+  const { root, page } = await prepare();
   const [assets, away] = [join(root, 'dist/assets'), join(root, 'away')];
   await buildVersion(root, 'one');
   const server = await serve(join(root, 'dist'));
-  const context = await browser.newContext();
-  const page = await context.newPage();
   const text = async () => {
     await page.goto(server.address);
     return page.textContent('main');
@@ -128,4 +136,47 @@ test('a built app installs from a subfolder, opens without its server, and gives
   server.isDown = false;
   server.asksWho = true;
   expect(await text()).toBe('Who are you?');
+});
+
+test('push messages are taken without the server, by the version that is open, and by the newer one after it', async () => {
+  const { root, context, page } = await prepare();
+  const logged: string[] = [];
+  context.on('console', (message) => logged.push(message.text()));
+  const devtools = await context.newCDPSession(await context.newPage());
+  let registrationId = '';
+  /** The states of the installed workers, oldest first. */
+  const versions = new Map<string, string>();
+  devtools.on('ServiceWorker.workerRegistrationUpdated', ({ registrations }) => {
+    registrationId = registrations[0]?.registrationId ?? registrationId;
+  });
+  devtools.on('ServiceWorker.workerVersionUpdated', (event) => {
+    for (const { versionId, status } of event.versions) versions.set(versionId, status);
+  });
+  await devtools.send('ServiceWorker.enable');
+
+  await buildVersion(root, 'one', true);
+  const server = await serve(join(root, 'dist'));
+  const { origin } = new URL(server.address);
+  /** The worker logs kinds of push messages that it doesn't know. */
+  const takes = async (kind: string) => {
+    server.isDown = true;
+    await devtools.send('ServiceWorker.stopAllWorkers');
+    const data = JSON.stringify({ data: { t: kind } });
+    await devtools.send('ServiceWorker.deliverPushMessage', { origin, registrationId, data });
+    await expect.poll(() => logged.join()).toContain(`unknown wake kind "${kind}"`);
+    server.isDown = false;
+  };
+  await page.goto(server.address);
+  await expect.poll(() => [...versions.values()]).toEqual(['activated']);
+  await takes('first');
+
+  // The host has only the newer files now.
+  await buildVersion(root, 'two', true);
+  await page.evaluate(async () => (await navigator.serviceWorker.ready).update());
+  await expect.poll(() => [...versions.values()]).toEqual(['activated', 'installed']);
+  await takes('second');
+  await page.close();
+  await (await context.newPage()).goto(server.address);
+  await expect.poll(() => [...versions.values()].at(-1)).toBe('activated');
+  await takes('third');
 });

@@ -7,7 +7,8 @@ async function start(): Promise<ServiceWorkerRegistration | null> {
   const { registration: own } = globalThis as { registration?: ServiceWorkerRegistration };
   if (own) return own;
   if (!navigator.serviceWorker) return null;
-  const registration = await navigator.serviceWorker.register(workerUrl);
+  // The browser's own copy of what the worker loads may be a page that the host once gave in its place.
+  const registration = await navigator.serviceWorker.register(workerUrl, { updateViaCache: 'none' });
   const worker = registration.active ?? registration.waiting ?? registration.installing;
   if (!worker) return null;
   if (worker.state !== 'activated') {

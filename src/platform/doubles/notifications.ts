@@ -33,6 +33,8 @@ export function createFakeNotifications(): FakeNotifications {
     deleteChannel: () => guard(() => {}),
     display: (content) =>
       guard(() => {
+        const { title, callTag } = system.shown.get(content.id) ?? {};
+        if (content.isReminder && (title !== content.title || callTag !== content.callTag)) return;
         system.shown.set(content.id, content);
         system.told.push(content);
       }),

@@ -1,0 +1,60 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createFakeNotifications, type FakeNotifications } from './doubles/notifications';
+import { notifications, RINGING } from './notifications';
+import { ringer } from './ringer.worker';
+
+let system: FakeNotifications;
+beforeEach(() => {
+  vi.useFakeTimers();
+  system = createFakeNotifications();
+  Object.assign(notifications, system);
+});
+afterEach(async () => {
+  ringer.cancel(null);
+  await vi.runAllTimersAsync();
+  vi.useRealTimers();
+});
+
+const call = (tag: string) =>
+  ringer.showIncomingCall(null, tag, 'once', 'https://chat.example.org/call/decline', '');
+const afterSeconds = (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1000);
+
+test('a call rings again and again for a minute, and leaves nothing', async () => {
+  call('a');
+  await afterSeconds(59);
+  expect(system.told.length).toBeGreaterThan(10);
+  expect(system.shown.get(RINGING)?.decline?.body).toEqual({ nonce: 'once', token: '' });
+  await afterSeconds(10);
+  expect(system.shown.size).toBe(0);
+});
+
+test.each([
+  ['the person swipes it away', () => void system.shown.delete(RINGING)],
+  ['the call ends', () => ringer.cancel('a')],
+  [
+    'a page tells who is calling',
+    () => notifications.display({ id: RINGING, channelId: 'calls-v1', title: 'Ben', body: '', callTag: 'a' }),
+  ],
+])('a ring is over when %s', async (_, end) => {
+  call('a');
+  await afterSeconds(5);
+  await end();
+  const count = system.told.length;
+  await afterSeconds(20);
+  expect(system.told).toHaveLength(count);
+});
+
+test('what another call has left behind keeps no call from ringing, and the end of that call doesn’t end it', async () => {
+  await notifications.display({
+    id: RINGING,
+    channelId: 'calls-v1',
+    title: 'Incoming call',
+    body: '',
+    callTag: 'a',
+  });
+  call('b');
+  await afterSeconds(1);
+  ringer.cancel('a');
+  await afterSeconds(1);
+  expect(system.shown.get(RINGING)?.callTag).toBe('b');
+});
