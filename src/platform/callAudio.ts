@@ -67,6 +67,11 @@ function playAgainAndAgain(melody: Melody): () => void {
 
 function createMelody(melody: Melody) {
   let end: (() => void) | null = null;
+  soundPlace.onRestart(() => {
+    if (!end) return;
+    end();
+    end = playAgainAndAgain(melody);
+  });
   return {
     start(): void {
       if (typeof AudioContext !== 'undefined') end ??= playAgainAndAgain(melody);

@@ -73,17 +73,17 @@ function play(player: HTMLAudioElement): void {
   });
 }
 
+soundPlace.onRestart(() => {
+  for (const player of players) {
+    player.load();
+    play(player);
+  }
+});
+
 export const mediaStreams: MediaStreams = {
   async openMicrophone() {
     const microphone = await open({ audio: true });
     soundPlace.microphoneOpened();
-    if (soundPlace.canChoose) {
-      // What began without a microphone counts as music there, and would stay on the loudspeaker.
-      for (const player of players) {
-        player.load();
-        play(player);
-      }
-    }
     return microphone;
   },
   async openCamera({ deviceId: chosen, ...video }) {

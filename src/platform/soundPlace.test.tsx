@@ -53,12 +53,16 @@ test('on a phone, a call moves to the earpiece, the speaker, and a headset that 
   // The next microphone takes the sound away from the earpiece again. What is heard begins anew, as part of the call.
   const heard = vi.spyOn(HTMLMediaElement.prototype, 'play');
   const end = mediaStreams.playAudio(microphone.getAudioTracks()[0]!);
+  callAudio.startRingback();
+  const ending = vi.spyOn(AudioContext.prototype, 'close');
   const player = heard.mock.contexts[0] as HTMLMediaElement;
   await expect.poll(() => player.currentTime).toBeGreaterThan(0);
   const another = await mediaStreams.openMicrophone();
   expect([player.currentTime, player.paused]).toEqual([0, false]);
   await expect.poll(() => player.currentTime).toBeGreaterThan(0);
   await expect.poll(place).toBe('Headset earpiece');
+  expect(ending).toHaveBeenCalledOnce();
+  callAudio.stopRingback();
   end();
   callAudio.stop();
   stopTracks(microphone);

@@ -20,6 +20,7 @@ const QUIETER: ReadonlyMap<string, string> = new Map([
 const LOOK_MS = 1000;
 
 const reports = createListeners<string>();
+const restarts = createListeners<void>();
 let looking: ReturnType<typeof setInterval> | undefined;
 let onSpeaker = false;
 /** Null while the call has no microphone: nothing would keep the sound where it was moved. */
@@ -79,7 +80,10 @@ export const soundPlace = {
   microphoneOpened(): void {
     if (looking) place = '';
     settleInTurn();
+    if (soundPlace.canChoose) restarts.call();
   },
+  /** Says when to play anew: what began without a microphone counts as music, and would stay on the loudspeaker. */
+  onRestart: restarts.add,
   /** Tells which of the quieter places there are, as a JSON list. */
   onDevices: reports.add,
 };
