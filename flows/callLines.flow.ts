@@ -1,6 +1,8 @@
 import { describe } from 'vitest';
 import {
   caller,
+  changeNetwork,
+  connectionsMade,
   cutUnnoticed,
   hangUp,
   hearMore,
@@ -109,5 +111,20 @@ describe('calls whose connections break', () => {
     await shown(ada, 'Ringing…').waitFor({ state: 'detached', ...soon });
     await Promise.all([hears(ada), hears(ben)]);
     await hangUp(ben);
+  });
+
+  test('a phone that changes the network goes on with its call and its messages within seconds', async ({
+    flow,
+  }) => {
+    const soon = { timeout: 10_000 };
+    const { ada, ben } = await inCall(flow);
+    const made = await connectionsMade(ben);
+    await changeNetwork(ada);
+    await expect.poll(() => connectionsMade(ben), soon).toBeGreaterThan(made);
+    await Promise.all([hears(ada), hears(ben)]);
+    await Promise.all([hangUp(ada), hangUp(ben)]);
+    await changeNetwork(ada);
+    await say(ada, 'On the train now');
+    await shown(ada, 'Delivered').waitFor(soon);
   });
 });

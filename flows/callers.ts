@@ -115,6 +115,17 @@ export const pauseCamera = (page: Page, isPaused: boolean): Promise<void> =>
 export const cutUnnoticed = (page: Page): Promise<void> =>
   page.evaluate(() => (window as unknown as { taken: Taken }).taken.cutLines());
 
+/** The phone goes from a wireless network to the mobile one, or back. Nothing comes through its open sockets any more. */
+export async function changeNetwork(page: Page): Promise<void> {
+  await cutUnnoticed(page);
+  await page.evaluate(() => {
+    const { connection } = navigator as Navigator & { connection: EventTarget & { type?: string } };
+    const type = connection.type === 'cellular' ? 'wifi' : 'cellular';
+    Object.defineProperty(connection, 'type', { configurable: true, value: type });
+    connection.dispatchEvent(new Event('change'));
+  });
+}
+
 /** Counts what the page still holds open for calls; all counts are 0 without one. */
 const held = (page: Page) =>
   page.evaluate(() => {
@@ -207,6 +218,10 @@ export const cameraOf = (page: Page): Promise<string | undefined> =>
   button(page, /^You/)
     .locator('video')
     .evaluate((video: HTMLVideoElement) => (video.srcObject as MediaStream).getVideoTracks()[0]?.label);
+
+/** The number of connections to other devices that the phone has made since the page was loaded. */
+export const connectionsMade = (page: Page): Promise<number> =>
+  page.evaluate(() => (window as unknown as { taken: Taken }).taken.connections.length);
 
 export const holdsNothing = (page: Page): Promise<void> =>
   expect.poll(() => held(page)).toEqual({ connections: 0, tracks: 0, locks: 0 });

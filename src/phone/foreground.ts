@@ -25,7 +25,7 @@ export function followForeground(
     if (phase === 'background') leave();
     if (phase !== 'active') return;
     gateway.people.setPresence('online');
-    connection.api.verifyLiveness();
+    connection.api.networkReturned();
     void cancelMessageNotifications();
   });
   return () => {

@@ -7,7 +7,7 @@ export interface Network {
   /** Null when unknown. */
   current(): NetworkState | null;
   onChange(listener: (state: NetworkState | null) => void): () => void;
-  /** Tells each time that there is a network again. */
+  /** Tells each time that there is a network again, or another one: connections through the last one may be dead. */
   onReturn(listener: () => void): () => void;
 }
 
@@ -36,7 +36,19 @@ export const network: Network = {
   },
   onReturn(listener) {
     if (typeof window === 'undefined') return () => {};
+    const source = connection();
+    let type = source?.type;
+    // From a wireless network to the mobile one, the browser is never offline. Phones alone tell of the change.
+    const follow = () => {
+      if (source?.type === type) return;
+      type = source?.type;
+      if (type !== 'none') listener();
+    };
     window.addEventListener('online', listener);
-    return () => window.removeEventListener('online', listener);
+    source?.addEventListener('change', follow);
+    return () => {
+      window.removeEventListener('online', listener);
+      source?.removeEventListener('change', follow);
+    };
   },
 };

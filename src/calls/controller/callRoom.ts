@@ -1,6 +1,7 @@
 import type { IceServer } from '../../gateway/contracts';
 import type { RoomLineHosts, SignalingClient } from '../../media/rooms/signalingClient';
 import type { MediaStreams, MediaTrack, MediaTracks } from '../../platform/mediaStreams';
+import type { Network } from '../../platform/network';
 import { batch } from '../../state/signal';
 import { JOIN_TOKEN } from '../../vocabulary/config';
 import { newId } from '../../vocabulary/ids';
@@ -14,6 +15,7 @@ import type { CallState } from './types';
 export interface RoomHosts extends RoomLineHosts, MicrophoneHosts {
   readonly mediaStreams: Pick<MediaStreams, 'openMicrophone' | 'playAudio'>;
   readonly openMesh: MeshOpener;
+  readonly network: Pick<Network, 'onReturn'>;
 }
 
 /** The owner of a room, which is called only while the room is open. */
@@ -39,6 +41,7 @@ export class CallRoom {
   /** The audio tracks that are being played, each with the function that stops it. */
   private readonly heard = new Map<MediaTrack, () => void>();
   private readonly clientId = newId();
+  private readonly stopFollowingNetwork: () => void;
   private isOpen = true;
   private announced = '';
 
@@ -69,6 +72,7 @@ export class CallRoom {
       this.join();
     };
     this.line.onClose = () => user.show({ connStatus: 'disconnected' });
+    this.stopFollowingNetwork = hosts.network.onReturn(() => this.line.networkReturned());
   }
 
   /**
@@ -98,6 +102,7 @@ export class CallRoom {
 
   close(): void {
     this.isOpen = false;
+    this.stopFollowingNetwork();
     this.mesh.close();
     this.line.close();
     this.microphone.close();

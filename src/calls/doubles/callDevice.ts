@@ -10,6 +10,7 @@ import { createFakeClock } from '../../platform/doubles/clock';
 import { createFakeMedia } from '../../platform/doubles/mediaStreams';
 import { createFakeSecureStore } from '../../platform/doubles/secureStore';
 import { createFakeSockets } from '../../platform/doubles/socket';
+import { network } from '../../platform/network';
 import type { Permissions } from '../../platform/permissions';
 import { batch } from '../../state/signal';
 import { createStore } from '../../state/store';
@@ -48,6 +49,7 @@ export function createCallDevices() {
     permissions,
     device: { ...device, androidApiLevel: () => 0 },
     deviceEvents: { emit() {}, on: () => () => {} },
+    network,
     keepAwake: {
       activate: (tag: string) => void awake.add(tag),
       deactivate: (tag: string) => void awake.delete(tag),
@@ -203,9 +205,10 @@ export function startCallDevice(real: Partial<CallHosts> = {}) {
     get mesh() {
       return devices.meshes.at(-1)!;
     },
-    /** Lets a peer join that room. */
+    /** Lets a peer join that room and connect with this phone. */
     meet(id: string, userId = id) {
       this.mesh.callbacks.onPeerJoined(id, { name: userId, isNew: true, userId });
+      this.mesh.callbacks.onPeerConnectionState(id, 'connected');
     },
   };
 }

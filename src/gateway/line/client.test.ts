@@ -263,10 +263,10 @@ test('a change made while the connection is being probed is reported as waiting 
     await clock.advance(5000);
     client.verifyLiveness();
     client.send({ type: 'dm-react' });
-    await clock.advance(2000);
+    await clock.advance(1000);
     if (answers) last().deliver({ type: 'pong' });
     expect(told).toEqual([]);
-    await clock.advance(1000);
+    await clock.advance(2000);
   }
   expect(told).toEqual(['waits']);
 });
@@ -326,18 +326,28 @@ test('the wait between attempts doubles to half a minute until the server lets t
   expect(last().readyState).toBe('connecting');
 });
 
-test('a silent line is replaced within 45 seconds, but only when the server is known to answer', async () => {
+test('a silent line is replaced within 45 seconds, but only when the server has to answer', async () => {
   const { client, clock, sockets, last, signIn } = setUp();
   client.connect();
+  await clock.advance(44_000);
   last().accept();
+  client.send({ type: 'hello' });
   await clock.advance(300_000);
   expect(sockets.length).toBe(1);
+  last().drop();
+  await clock.advance(1000 + 45_000);
+  last().accept();
+  client.send({ type: 'hello', sessionToken: 't' });
+  await clock.advance(44_999);
+  expect(sockets.length).toBe(3);
+  await clock.advance(1);
+  expect(sockets.length).toBe(4);
   signIn();
   const onClose = vi.fn();
   client.onClose = onClose;
   await clock.advance(45_000);
-  expect([sockets.length, client.isLive]).toEqual([2, false]);
-  sockets[0]?.drop();
+  expect([sockets.length, client.isLive]).toEqual([5, false]);
+  sockets[3]?.drop();
   expect(onClose).toHaveBeenCalledTimes(1);
 });
 
@@ -367,6 +377,19 @@ test('a probe holds ordinary frames back until the line has answered, and replac
   expect(await lost).toBe(false);
 });
 
+test('a slow line gets twice the time of its last answer for the next one', async () => {
+  const { client, clock, sockets, last } = setUp();
+  client.connect();
+  last().accept();
+  await clock.advance(5000);
+  last().deliver({ type: 'pong' });
+  client.networkReturned();
+  await clock.advance(9999);
+  expect(sockets.length).toBe(1);
+  await clock.advance(1);
+  expect(sockets.length).toBe(2);
+});
+
 test('a network that returns is used at once, and whatever fails there is soon tried again', async () => {
   const { client, clock, sockets, last } = setUp();
   client.connect();
@@ -382,8 +405,14 @@ test('a network that returns is used at once, and whatever fails there is soon t
   last().drop();
   client.networkReturned();
   expect(sockets.length).toBe(7);
-  await clock.advance(60_000);
+  // A slow line needs its time, however often something is asked for meanwhile.
+  await clock.advance(14_999);
+  client.networkReturned();
+  await clock.advance(1);
+  void client.awaitLive(0);
   expect(sockets.length).toBe(7);
+  client.networkReturned();
+  expect(sockets.length).toBe(8);
 });
 
 test('closing answers pending awaitLive calls, leaves the saved outbox alone and never reconnects', async () => {

@@ -10,11 +10,17 @@ import { frameText, tooLongAnswer } from './outboxRules';
 import type { SentFrames } from './sentFrames';
 
 const PING_INTERVAL_MS = 15_000;
-/** After this many unanswered pings, the next heartbeat replaces the connection: 45 seconds without a frame. */
+/**
+ * After this many unanswered pings, the next heartbeat replaces the connection: 45 seconds without a frame. Opening one
+ * may take as long, as slow lines need it.
+ */
 const MISSED_PINGS_LIMIT = 2;
+/** A probe must be answered within this time, or twice the time of the last answer: slow lines are not dead. */
 const LIVENESS_PROBE_MS = 3000;
 /** A younger socket is not replaced: several parts of the app may report the same dead connection at once. */
 const RECONNECT_GUARD_MS = 3000;
+/** A socket that has been connecting for longer may have been lost on a network that is no longer in use. */
+const STUCK_AFTER_MS = 15_000;
 const BACKOFF_START_MS = 1000;
 const BACKOFF_MAX_MS = 30_000;
 
@@ -70,6 +76,9 @@ export class GatewayClient implements LiveClient {
   // Silence means something only from a server that is known to answer pings.
   private pongSeen = false;
   private inboundCount = 0;
+  /** When each unanswered ping of this connection was written; the server answers them in order. */
+  private pingedAt: number[] = [];
+  private roundTripMs = 0;
   private probe: Probe | null = null;
   private authenticated = false;
   private helloSent = false;
@@ -145,6 +154,7 @@ export class GatewayClient implements LiveClient {
 
     if (this.mayWrite(type) && !this.outbox.mustWait(frame) && this.write(text)) {
       this.outbox.wrote(frame);
+      if (type === 'ping') this.pingedAt.push(this.clock.monotonic());
       if (type === 'hello') {
         this.helloSent = true;
         this.noAccount = !frame.sessionToken && !frame.botToken;
@@ -237,7 +247,8 @@ export class GatewayClient implements LiveClient {
     }
     if (!this.pongSeen) return;
     this.probe?.stopTimer();
-    const stopTimer = this.clock.setTimer(LIVENESS_PROBE_MS, () => {
+    const patience = Math.max(LIVENESS_PROBE_MS, 2 * this.roundTripMs);
+    const stopTimer = this.clock.setTimer(patience, () => {
       const silent = this.probeUnanswered;
       this.probe = null;
       if (!silent) return;
@@ -248,20 +259,31 @@ export class GatewayClient implements LiveClient {
     this.send(PING);
   }
 
-  /** Reconnects without the usual wait: attempts that failed for lack of a network say nothing about the server. */
+  /**
+   * Reconnects without the usual wait: attempts that failed or got stuck for lack of a network say nothing about the
+   * server.
+   */
   networkReturned(): void {
     this.backoff = BACKOFF_START_MS;
-    if (!this.stopBackoff) {
-      this.verifyLiveness();
-      return;
-    }
-    this.stopTimers();
-    this.open();
+    const isStuck = this.isConnecting && this.sinceConnect >= STUCK_AFTER_MS;
+    if (this.stopBackoff || isStuck) this.replaceSocket();
+    else this.verifyLiveness();
   }
 
   reconnectNow(): void {
-    if (!this.shouldReconnect || this.socket?.readyState === 'connecting') return;
-    if (this.clock.monotonic() - this.lastConnectAt < RECONNECT_GUARD_MS) return;
+    if (!this.shouldReconnect || this.isConnecting || this.sinceConnect < RECONNECT_GUARD_MS) return;
+    this.replaceSocket();
+  }
+
+  private get isConnecting(): boolean {
+    return this.socket?.readyState === 'connecting';
+  }
+
+  private get sinceConnect(): number {
+    return this.clock.monotonic() - this.lastConnectAt;
+  }
+
+  private replaceSocket(): void {
     log.warn('[gateway] no server traffic — forcing reconnect');
     this.stopTimers();
     if (this.detachSocket()) this.onClose();
@@ -296,6 +318,7 @@ export class GatewayClient implements LiveClient {
 
   private open(): void {
     this.lastConnectAt = this.clock.monotonic();
+    this.pingedAt = [];
     this.lineLost();
     let socket: Socket;
     try {
@@ -305,6 +328,7 @@ export class GatewayClient implements LiveClient {
       return;
     }
     this.socket = socket;
+    this.startHeartbeat();
     socket.onOpen = () => {
       this.startHeartbeat();
       this.onOpen();
@@ -335,6 +359,8 @@ export class GatewayClient implements LiveClient {
     if (typeof frame?.type !== 'string') return;
     if (frame.type === 'pong') {
       this.pongSeen = true;
+      const now = this.clock.monotonic();
+      this.roundTripMs = now - (this.pingedAt.shift() ?? now);
       this.outbox.ponged();
     } else this.deliver(frame as Frame);
   }
@@ -347,12 +373,18 @@ export class GatewayClient implements LiveClient {
     }
   }
 
+  /** Whether silence means that the connection is dead. Not all servers answer pings, but all answer a sign-in. */
+  private get mustAnswer(): boolean {
+    const isSigningIn = this.helloSent && !this.noAccount && !this.authenticated;
+    return this.isConnecting || isSigningIn || this.pongSeen;
+  }
+
   private startHeartbeat(): void {
     this.stopHeartbeat?.();
     this.missedPings = 0;
     this.stopHeartbeat = this.clock.setTicker(PING_INTERVAL_MS, () => {
-      if (this.pongSeen && this.missedPings >= MISSED_PINGS_LIMIT) {
-        this.reconnectNow();
+      if (this.mustAnswer && this.missedPings >= MISSED_PINGS_LIMIT) {
+        this.replaceSocket();
         return;
       }
       this.send(PING);

@@ -205,8 +205,9 @@ test('a new account epoch starts from nothing and hears no more of the old clien
 test('relay credentials are renewed after four fifths of their life', async () => {
   const { clock, engine, last, start, types } = setUp();
   await start();
+  last().deliver({ type: 'auth-ok', self: { id: 'me' } });
   const turn = { urls: 'turn:there' };
-  const requests = () => types().filter((type) => type === 'turn-request').length;
+  const requests = () => types().filter((type) => type === 'turn-request').length - 1;
   expect(engine.api.getIceServers()).toEqual([STUN]);
   last().deliver({ type: 'turn-credentials', iceServers: [turn], ttlSec: 3600 });
   expect(engine.api.getIceServers()).toEqual([STUN, turn]);

@@ -58,9 +58,9 @@ export interface GatewayConnection extends ConnectionState {
   getSessionId(): string | null;
   /** True while the server has not confirmed some change by the person. */
   holdsChanges(): boolean;
-  /** To be called when the app comes to the foreground. */
+  /** Checks whether the server still answers, and reconnects if not. */
   verifyLiveness(): void;
-  /** To be called when the device has a network again. */
+  /** To be called when the device may have another network, such as when the app comes to the foreground. */
   networkReturned(): void;
 }
 

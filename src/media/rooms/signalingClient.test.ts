@@ -95,6 +95,29 @@ test('a socket that was open before it was needed, and has died since, is replac
   expect(clock.pending).toBe(0);
 });
 
+test('after a change of network only a socket that no longer answers is replaced, and one that never opens is, too', async () => {
+  const { clock, sockets, last, client } = setUp();
+  client.connect();
+  last().accept();
+  last().deliver({ type: 'pong' });
+  for (const answers of [true, false]) {
+    await clock.advance(1000);
+    client.networkReturned();
+    await clock.advance(2500);
+    if (answers) last().deliver({ type: 'pong' });
+    expect(sockets).toHaveLength(1);
+    await clock.advance(500);
+  }
+  expect(sockets).toHaveLength(2);
+  await clock.advance(45_000);
+  client.networkReturned();
+  expect(sockets).toHaveLength(2);
+  await clock.advance(6000);
+  expect(sockets).toHaveLength(3);
+  client.close();
+  expect(clock.pending).toBe(0);
+});
+
 test('flushing waits until everything has left, but not for ever', async () => {
   const { clock, last, client } = setUp();
   await client.flush();

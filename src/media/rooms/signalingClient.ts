@@ -7,11 +7,13 @@ import { jsonObject } from '../../vocabulary/jsonObject';
 
 const PING_INTERVAL_MS = 6000;
 const SILENCE_LIMIT_MS = 15_000;
+/** A slow line may need almost as long to open a socket. */
+const OPENED_BY_MS = 45_000;
 const REOPEN_DELAY_MS = 1500;
 /** A socket isn't replaced before this time has passed since it was opened. */
 const RECONNECT_GUARD_MS = 3000;
 const FLUSH_POLL_MS = 20;
-/** When `connect` finds an open socket, the join must be answered within this time; otherwise the socket is dead. */
+/** An open socket that may have died must bring an answer within this time. */
 const ANSWERED_BY_MS = 3000;
 const ENTERING: ReadonlySet<string> = new Set(['join', 'ping']);
 
@@ -60,10 +62,7 @@ export class SignalingClient {
     const state = this.socket?.readyState;
     if (state === 'open') {
       this.onOpen();
-      this.stopProof?.();
-      this.stopProof = this.clock.setTimer(ANSWERED_BY_MS, () => {
-        if (!this.isInRoom) this.reconnectNow();
-      });
+      this.replaceUnless(() => this.isInRoom);
     } else if (state !== 'connecting') {
       this.detachSocket();
       this.open();
@@ -98,10 +97,29 @@ export class SignalingClient {
     }
   }
 
+  /** To be called when the device may have another network: the socket may still use the last one. */
+  networkReturned(): void {
+    const askedAt = this.clock.monotonic();
+    this.send({ type: 'ping' });
+    if (this.socket?.readyState !== 'open') this.reconnectNow();
+    else if (this.pongSeen) this.replaceUnless(() => this.lastAliveAt > askedAt);
+  }
+
   /** Replaces the socket at once, unless it was opened only just now. */
   reconnectNow(): void {
     if (!this.shouldReconnect || this.socket?.readyState === 'connecting') return;
     if (this.clock.monotonic() - this.lastConnectAt < RECONNECT_GUARD_MS) return;
+    this.replaceSocket();
+  }
+
+  private replaceUnless(hasAnswered: () => boolean): void {
+    this.stopProof?.();
+    this.stopProof = this.clock.setTimer(ANSWERED_BY_MS, () => {
+      if (!hasAnswered()) this.reconnectNow();
+    });
+  }
+
+  private replaceSocket(): void {
     log.info('[signaling] forcing immediate reconnect');
     this.stopTimers();
     if (this.detachSocket()) this.onClose();
@@ -121,6 +139,7 @@ export class SignalingClient {
     }
     this.socket = socket;
     this.isInRoom = false;
+    this.startHeartbeat();
     socket.onOpen = () => {
       log.info('[signaling] open');
       this.startHeartbeat();
@@ -165,14 +184,20 @@ export class SignalingClient {
     });
   }
 
+  private get isDead(): boolean {
+    const silentMs = this.clock.monotonic() - this.lastAliveAt;
+    if (this.socket?.readyState === 'connecting') return silentMs > OPENED_BY_MS;
+    return this.pongSeen && silentMs > SILENCE_LIMIT_MS;
+  }
+
   /** Goes on after the socket has closed: a tick may then reconnect earlier. */
   private startHeartbeat(): void {
     this.stopHeartbeat?.();
     this.lastAliveAt = this.clock.monotonic();
     this.stopHeartbeat = this.clock.setTicker(PING_INTERVAL_MS, () => {
-      if (this.pongSeen && this.clock.monotonic() - this.lastAliveAt > SILENCE_LIMIT_MS) {
+      if (this.isDead) {
         log.warn('[signaling] no server traffic within timeout — reconnecting');
-        this.reconnectNow();
+        this.replaceSocket();
       } else this.send({ type: 'ping' });
     });
   }
