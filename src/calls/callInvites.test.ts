@@ -125,11 +125,13 @@ describe('the record of a call', () => {
     direction: 'outgoing',
     kind: 'voice',
     connectedAt: null,
+    talkingSince: null,
     group: false,
   };
   test.each([
-    ['an answered call, rounded up', { connectedAt: 500 }, ['answered', 60]],
-    ['a clock that was set back', { connectedAt: 90_000 }, ['answered', 0]],
+    ['an answered call, rounded up', { connectedAt: 1, talkingSince: 500 }, ['answered', 60]],
+    ['a clock that was set back', { connectedAt: 1, talkingSince: 90_000 }, ['answered', 0]],
+    ['devices that could not be connected', { connectedAt: 1 }, ['answered', 0]],
     ['nobody came', {}, ['missed', 0]],
     ['joined a call that others had left', { joined: true }, null],
     ['an invitation that never connected', { direction: 'incoming' }, null],

@@ -19,7 +19,10 @@ export interface LiveCallLog {
   readonly roomId: string;
   readonly direction: CallDirection;
   readonly kind: CallKind;
+  /** When somebody else came into the room. */
   readonly connectedAt: number | null;
+  /** When the devices were connected, so that people could talk. That may fail although both are in the room. */
+  readonly talkingSince: number | null;
   /** True once two other people were in the room at the same time; such a call leaves no record. */
   readonly group: boolean;
   /** This phone joined a running call. It invited nobody, so nobody can have missed it. */
@@ -61,9 +64,9 @@ const unanswered = (
 /** The record of a call that ends here; null when there is nothing to record. */
 export function concludedCallLog(log: LiveCallLog | null, now: number): CallLogRecord | null {
   if (!log || log.group) return null;
-  const { withUserId, roomId, direction, kind, connectedAt } = log;
+  const { withUserId, roomId, direction, kind, connectedAt, talkingSince } = log;
   if (connectedAt !== null) {
-    const durationSec = Math.max(0, Math.round((now - connectedAt) / 1000));
+    const durationSec = Math.max(0, Math.round((now - (talkingSince ?? now)) / 1000));
     return { withUserId, roomId, direction, kind, outcome: 'answered', durationSec };
   }
   return direction === 'outgoing' && !log.joined ? unanswered(log, 'outgoing', 'missed') : null;

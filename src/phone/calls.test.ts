@@ -148,7 +148,7 @@ describe('one person calls another', () => {
 test('a call goes on when a phone restarts or hands it to a tablet, and counts as one call', async () => {
   const [ada, ben] = [await signIn('ada'), await signIn('ben')];
   await talk(ada, ben);
-  const { connectedAt } = ben.call;
+  const { talkingSince } = ben.call;
   ben.end();
   await clock.advance(30_000);
   await until(() => expect(ada.call.participants.size).toBe(0));
@@ -157,7 +157,7 @@ test('a call goes on when a phone restarts or hands it to a tablet, and counts a
   await until(() => expect(running()?.participantIds).toEqual([ada.id]));
   again.call.joinDmCall(again.friend('ada'), running()!.roomId);
   await until(() => expect([ada.call.participants.size, again.call.participants.size]).toEqual([1, 1]));
-  expect(again.call.connectedAt).toBe(connectedAt);
+  expect(again.call.talkingSince).toBe(talkingSince);
 
   const tablet = await signIn('ben');
   await until(() => expect(tablet.phone.gateway.calls.dmCalls.has(ada.id)).toBe(true));

@@ -43,7 +43,7 @@ export function callRowView(
       outgoing,
       icon: outgoing ? 'outgoing' : 'incoming',
       label: `${outgoing ? 'Outgoing' : 'Incoming'} ${call}`,
-      detail: event.durationSec > 0 ? fmtCallDuration(event.durationSec) : null,
+      detail: event.durationSec > 0 ? fmtCallDuration(event.durationSec) : 'Not connected',
       danger: false,
       askable: false,
     };

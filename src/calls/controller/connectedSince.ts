@@ -2,7 +2,7 @@ import type { SecureStore } from '../../platform/secureStore';
 import { createStoreCell } from '../../state/storeCell';
 import { jsonObject } from '../../vocabulary/jsonObject';
 
-/** When the last one-to-one call was connected; saved, as a person who restarts the app returns to that call. */
+/** Since when people could talk in the last one-to-one call; saved, as a person who restarts the app returns to that call. */
 export class ConnectedSince {
   private readonly cell;
   private last: { readonly roomId: string; readonly at: number } | null = null;
@@ -11,7 +11,7 @@ export class ConnectedSince {
     this.cell = createStoreCell(secureStore, 'rozerivu.connectedCall.v1');
   }
 
-  /** To be called while somebody else is in the room. */
+  /** To be called while this phone is connected with somebody else's. */
   of(roomId: string, now: number): number {
     if (this.last?.roomId !== roomId) {
       this.last = { roomId, at: now };

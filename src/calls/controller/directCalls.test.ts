@@ -113,11 +113,20 @@ describe('a call that this phone places', () => {
     const room = await callAnn();
     await later(5000);
     device.meet('p1', 'ann');
-    expect(device.call).toMatchObject({ phase: 'active', connectedAt: device.clock.now() });
+    expect(device.call).toMatchObject({ phase: 'active', talkingSince: device.clock.now() });
     await later(125_000);
     says('call-no-answer', room);
     device.call.leave();
     expect([spoken(), device.told()]).toEqual([['dm-call-leave', 'outgoing answered 125'], []]);
+  });
+
+  test('counts no time while the two phones can’t be connected', async () => {
+    await callAnn();
+    device.mesh.callbacks.onPeerJoined('p1', { name: 'Ann', isNew: true, userId: 'ann' });
+    await later(MINUTE);
+    expect(device.call).toMatchObject({ phase: 'active', talkingSince: null });
+    device.call.leave();
+    expect(spoken()).toEqual(['dm-call-leave', 'outgoing answered 0']);
   });
 
   test('is not answered by one’s own tablet', async () => {

@@ -35,6 +35,10 @@ export function countOthers(people: People, selfId: string | null): number {
   return others.size;
 }
 
+/** Those with whose devices this one is connected. */
+export const connectedOnes = (people: People): People =>
+  new Map([...people].filter(([, { connState }]) => connState === 'connected'));
+
 /** Everybody else in one room. */
 export class Participants {
   private people: People = new Map();

@@ -22,7 +22,7 @@ import { CallCamera, type CallCameraHosts } from './callCamera';
 import { CallRoom, type RoomHosts } from './callRoom';
 import type { ConnectedSince } from './connectedSince';
 import { Countdown } from './countdown';
-import { countOthers } from './participants';
+import { connectedOnes, countOthers } from './participants';
 import { type CallState, NO_CALL } from './types';
 
 /** Who is signed in, and where. */
@@ -52,7 +52,7 @@ export interface CallStart {
   /** What kind of call it is, and with whom. */
   readonly about: Partial<CallState>;
   /** Only for a call between two people. */
-  readonly log?: Omit<LiveCallLog, 'roomId' | 'connectedAt' | 'group'>;
+  readonly log?: Omit<LiveCallLog, 'roomId' | 'connectedAt' | 'talkingSince' | 'group'>;
   /** Tells the server that this device has left the call. */
   readonly sayLeave?: () => void;
 }
@@ -162,7 +162,7 @@ export class RunningCall {
     // A notice on how the last call ended would seem to be about this one.
     this.hosts.notices.dismiss();
     this.started = start;
-    this.liveLog = log ? { ...log, roomId, connectedAt: null, group: false } : null;
+    this.liveLog = log ? { ...log, roomId, connectedAt: null, talkingSince: null, group: false } : null;
     batch(() => {
       this.store.set({ ...NO_CALL, phase: 'active', ...about });
       if (this.state.phase === 'ringing-out') {
@@ -289,13 +289,18 @@ export class RunningCall {
   }
 
   private followRoster(others: number): void {
-    const { phase, connectedAt, connStatus } = this.state;
+    const { phase, connectedAt, connStatus, participants } = this.state;
     const now = this.gateway.clock.now();
-    if (this.liveLog) {
-      const since = others > 0 ? this.hosts.connectedSince.of(this.liveLog.roomId, now) : now;
-      this.liveLog = { ...this.liveLog, ...callLogRosterUpdate(this.liveLog, others, since) };
-      patch(this.store, { connectedAt: this.liveLog.connectedAt });
-    } else if (connectedAt === null && connStatus === 'connected') patch(this.store, { connectedAt: now });
+    const { liveLog: log } = this;
+    if (log) {
+      const canTalk = countOthers(connectedOnes(participants), this.gateway.selfIdRef.current) > 0;
+      const talkingSince =
+        log.talkingSince ?? (canTalk ? this.hosts.connectedSince.of(log.roomId, now) : null);
+      this.liveLog = { ...log, ...callLogRosterUpdate(log, others, now), talkingSince };
+      patch(this.store, { connectedAt: this.liveLog.connectedAt, talkingSince });
+    } else if (connectedAt === null && connStatus === 'connected') {
+      patch(this.store, { connectedAt: now, talkingSince: now });
+    }
     if (phase === 'ringing-out' && others > 0) patch(this.store, { phase: 'active' });
   }
 

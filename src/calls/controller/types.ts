@@ -43,7 +43,10 @@ export interface CallState {
   readonly groupCall: { readonly groupId: string } | null;
   readonly eventCall: EventCallBinding | null;
   readonly activeEventCall: ActiveEventCall | null;
+  /** When somebody else came into a one-to-one call, or this phone into another one. */
   readonly connectedAt: number | null;
+  /** Since when the call's time is counted. */
+  readonly talkingSince: number | null;
   /** By the id of their connection, in the order in which they joined. */
   readonly participants: ReadonlyMap<string, CallParticipant>;
   /** The state of the socket to the room, through which the participants find one another. */
@@ -92,6 +95,7 @@ export const NO_CALL: CallState = {
   eventCall: null,
   activeEventCall: null,
   connectedAt: null,
+  talkingSince: null,
   participants: new Map(),
   connStatus: 'connecting',
   micOn: true,

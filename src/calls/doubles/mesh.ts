@@ -9,7 +9,7 @@ import type {
   RoomLine,
 } from '../mesh/types';
 
-/** A mesh without connections. People come and go by frames of the room, or when the test calls `callbacks`. */
+/** A mesh that is connected with everybody at once. People come and go by frames of the room, or when the test calls `callbacks`. */
 export class FakeMesh implements Mesh {
   mic: MediaTrack | null = null;
   video: MediaTrack | null = null;
@@ -28,8 +28,10 @@ export class FakeMesh implements Mesh {
   // biome-ignore lint/suspicious/noExplicitAny: frames of a room that the test has made itself
   private hear(frame: any) {
     const { callbacks } = this;
-    const meet = (isNew: boolean) => (peer: { id: string } & JoinedPeer) =>
+    const meet = (isNew: boolean) => (peer: { id: string } & JoinedPeer) => {
       callbacks.onPeerJoined(peer.id, { ...peer, isNew });
+      callbacks.onPeerConnectionState(peer.id, 'connected');
+    };
     if (frame.type === 'peers') frame.peers.forEach(meet(false));
     if (frame.type === 'peer-joined') meet(true)(frame.peer);
     if (frame.type === 'peer-left') callbacks.onPeerLeft(frame.id, '');

@@ -3,17 +3,17 @@ import type { CallState } from '../../calls/controller/types';
 import { callBarLabel, statusLine, tileSpokenName } from './callTexts';
 
 const NOW = 10_000_000;
-const call = { phase: 'active', connStatus: 'connected', ringReach: null, connectedAt: null } as const;
+const call = { phase: 'active', connStatus: 'connected', ringReach: null, talkingSince: null } as const;
 
 test.each<[string, Partial<CallState>, string | null]>([
   ['Ringing…', { phase: 'ringing-out', ringReach: 'online' }, 'Ben'],
   ["Ringing Ben's phone…", { phase: 'ringing-out', ringReach: 'push' }, 'Ben'],
   ['Ringing their phone…', { phase: 'ringing-out', ringReach: 'push' }, null],
-  ['00:00', {}, 'Ben'],
-  ['02:05', { connectedAt: NOW - 125_900 }, 'Ben'],
-  ['100:00', { connectedAt: NOW - 6_000_000 }, 'Ben'],
-  ['00:00', { connectedAt: NOW + 5000 }, 'Ben'],
-  ['Reconnecting…', { connStatus: 'disconnected', connectedAt: 1 }, 'Ben'],
+  ['Connecting…', {}, 'Ben'],
+  ['02:05', { talkingSince: NOW - 125_900 }, 'Ben'],
+  ['100:00', { talkingSince: NOW - 6_000_000 }, 'Ben'],
+  ['00:00', { talkingSince: NOW + 5000 }, 'Ben'],
+  ['Reconnecting…', { connStatus: 'disconnected', talkingSince: 1 }, 'Ben'],
   ['Connecting…', { connStatus: 'connecting' }, 'Ben'],
 ])('the call says "%s"', (text, state, title) => {
   expect(statusLine({ ...call, ...state }, title, NOW)).toBe(text);

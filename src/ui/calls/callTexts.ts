@@ -14,14 +14,14 @@ export function callBarLabel({ phase, connStatus }: CallLine, people: number): s
 
 const twoDigits = (n: number) => String(n).padStart(2, '0');
 
-function elapsed(since: number | null, now: number): string {
-  const seconds = since === null ? 0 : Math.max(0, Math.floor((now - since) / 1000));
+function elapsed(since: number, now: number): string {
+  const seconds = Math.max(0, Math.floor((now - since) / 1000));
   return `${twoDigits(Math.floor(seconds / 60))}:${twoDigits(seconds % 60)}`;
 }
 
 /** The line under the title of the call. */
 export function statusLine(
-  { phase, ringReach, connStatus, connectedAt }: CallLine & Pick<CallState, 'ringReach' | 'connectedAt'>,
+  { phase, ringReach, connStatus, talkingSince }: CallLine & Pick<CallState, 'ringReach' | 'talkingSince'>,
   title: string | null,
   now: number,
 ): string {
@@ -29,7 +29,7 @@ export function statusLine(
     if (ringReach !== 'push') return 'Ringing…';
     return title ? `Ringing ${title}'s phone…` : 'Ringing their phone…';
   }
-  if (connStatus === 'connected') return elapsed(connectedAt, now);
+  if (connStatus === 'connected' && talkingSince !== null) return elapsed(talkingSince, now);
   return connStatus === 'disconnected' ? 'Reconnecting…' : 'Connecting…';
 }
 

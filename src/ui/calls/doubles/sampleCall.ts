@@ -42,6 +42,7 @@ export const sampleCall = (
   phase: 'active',
   connStatus: 'connected',
   connectedAt: Date.now(),
+  talkingSince: Date.now(),
   participants: new Map(people.map((person) => [person.id, person])),
   ...more,
 });
