@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { promisify } from 'node:util';
@@ -14,15 +14,35 @@ declare module 'vitest' {
 
 const root = resolve(import.meta.dirname, '..');
 
+interface BuiltApp {
+  readonly dir: string;
+  remove(): void;
+}
+
 /** Builds the app into a temporary folder. */
-export async function buildApp(): Promise<{ readonly dir: string; remove(): void }> {
+export async function buildApp(settings: NodeJS.ProcessEnv = {}): Promise<BuiltApp> {
   const dir = mkdtempSync(join(tmpdir(), 'rozerivu-flows-'));
   await promisify(execFile)(
     process.execPath,
     [join(root, 'node_modules/vite/bin/vite.js'), 'build', '--outDir', dir, '--emptyOutDir'],
-    { cwd: root, env: { ...process.env, NODE_ENV: 'production' } },
+    { cwd: root, env: { ...process.env, NODE_ENV: 'production', ...settings } },
   );
   return { dir, remove: () => rmSync(dir, { recursive: true, force: true }) };
+}
+
+const PUSH_PROJECT = {
+  apiKey: 'key',
+  appId: '1:2:web:3',
+  projectId: 'practice',
+  messagingSenderId: '2',
+  vapidKey: Buffer.alloc(65, 4).toString('base64url'),
+};
+
+/** Gives the build in this folder if it takes push messages, and otherwise makes one that does. */
+export async function buildWithPush(pagesDir: string): Promise<BuiltApp> {
+  const takesPush = readFileSync(join(pagesDir, 'worker.js'), 'utf8').includes("'push'");
+  if (takesPush) return { dir: pagesDir, remove() {} };
+  return buildApp({ VITE_PUSH_PROJECT: JSON.stringify(PUSH_PROJECT) });
 }
 
 /** Builds the app once for all flows. With BUILT_APP they use the build in that folder instead. */

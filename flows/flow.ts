@@ -1,6 +1,6 @@
 // A practice server, and a phone in a real browser for each person.
 import { randomInt } from 'node:crypto';
-import { type Browser, chromium, type Page } from 'playwright-core';
+import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core';
 import type { Concern } from '../practice-server/concern';
 import { concerns as allConcerns } from '../practice-server/concerns';
 import { PRACTICE_PASSWORD, seed } from '../practice-server/seed';
@@ -12,13 +12,15 @@ import {
 import { createWorld } from '../practice-server/world';
 import { findChromium } from '../scripts/chromium';
 
-interface PhoneOptions {
+export interface PhoneOptions {
   /** Errors in the browser's log that the flow causes on purpose, such as a refused sign-in. */
   readonly expected?: readonly RegExp[];
   /** What the person has allowed; the browser refuses everything else without asking. */
   readonly permissions?: readonly ('notifications' | 'microphone' | 'camera' | 'screen-wake-lock')[];
   /** Runs in the page before the app. Only its source text gets there, so it can't use anything else of its file. */
   readonly beforeApp?: (() => void) | string;
+  /** Prepares the phone before the app opens. */
+  readonly prepare?: (context: BrowserContext) => Promise<void>;
   /** The phone's time zone, such as "Europe/Lisbon". */
   readonly zone?: string;
 }
@@ -80,7 +82,7 @@ export async function startFlow(
   const pages: Page[] = [];
   const ends = [() => server.close()];
 
-  const phone = async ({ expected = [], permissions = [], beforeApp, zone }: PhoneOptions = {}) => {
+  const phone = async ({ expected = [], permissions = [], beforeApp, prepare, zone }: PhoneOptions = {}) => {
     const context = await browser.newContext({
       viewport: { width: 412, height: 915 },
       isMobile: true,
@@ -94,6 +96,7 @@ export async function startFlow(
     if (beforeApp) {
       await context.addInitScript(typeof beforeApp === 'string' ? { content: beforeApp } : beforeApp);
     }
+    await prepare?.(context);
     ends.push(() => context.close());
     const note = (text: string) => {
       if (!expected.some((pattern) => pattern.test(text))) problems.push(text);

@@ -7,8 +7,6 @@ import { launchBrowser, startFlow } from './flow';
 export { type Flow, shown, signIn } from './flow';
 export { expect };
 
-const pagesDir = inject('pagesDir');
-
 const isStored = (page: Page, key: string): Promise<boolean> =>
   page.evaluate(
     (key) =>
@@ -50,18 +48,20 @@ export const test = base
     onCleanup(() => browser.close());
     return browser;
   })
+  /** The folder of the built app. */
+  .extend('pagesDir', () => inject('pagesDir'))
   .extend('startsAt', (): number | undefined => undefined)
   .extend('hostHabits', (): HostHabits | undefined => undefined)
   /**
    * The host from which the phones load the app if the test sets `hostHabits`. The test has to copy a first version
    * there.
    */
-  .extend('host', ({ hostHabits }, { onCleanup }): AppHost | undefined => {
+  .extend('host', ({ hostHabits, pagesDir }, { onCleanup }): AppHost | undefined => {
     const host = hostHabits && startAppHost(pagesDir, hostHabits);
     onCleanup(() => host?.close());
     return host;
   })
-  .extend('flow', async ({ browser, startsAt, host, task, onTestFinished }, { onCleanup }) => {
+  .extend('flow', async ({ browser, pagesDir, startsAt, host, task, onTestFinished }, { onCleanup }) => {
     const flow = await startFlow(browser, pagesDir, startsAt, host && [host.concern]);
     // Not in the cleanup: if that fails, all retries of the test fail, too.
     onTestFinished(() => expect(flow.problems).toEqual([]));

@@ -6,17 +6,19 @@ import { addEvent } from '../practice-server/communities/events';
 import { DAY_MS, MINUTE_MS } from '../src/vocabulary/dates/calendar';
 import { caller, hangUp, hears, test as timed } from './callers';
 import { expect, shown, test } from './harness';
-import { accountOf, act, back, button, field, open, openCompany, say, tab, workday } from './steps';
-
-/** Hides the app as if the person had switched to another one, or shows it again. */
-const setHidden = (page: Page, hidden: boolean) =>
-  page.evaluate(
-    (visibility) => {
-      Object.defineProperty(document, 'visibilityState', { configurable: true, value: visibility });
-      document.dispatchEvent(new Event('visibilitychange'));
-    },
-    hidden ? 'hidden' : 'visible',
-  );
+import {
+  accountOf,
+  act,
+  back,
+  button,
+  field,
+  open,
+  openCompany,
+  say,
+  setHidden,
+  tab,
+  workday,
+} from './steps';
 
 /**
  * Lists all notifications shown from now on, as "TITLE: BODY". The browser's own list is no help: read while a

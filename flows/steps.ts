@@ -47,6 +47,16 @@ export async function act(
   await button(page, action).click();
 }
 
+/** Hides the app as if the person had switched to another one, or shows it again. */
+export const setHidden = (page: Page, hidden: boolean) =>
+  page.evaluate(
+    (visibility) => {
+      Object.defineProperty(document, 'visibilityState', { configurable: true, value: visibility });
+      document.dispatchEvent(new Event('visibilitychange'));
+    },
+    hidden ? 'hidden' : 'visible',
+  );
+
 /** Opens a page of the company Harbour Works. */
 export async function openCompany(page: Page, row: 'My time' | 'Approvals'): Promise<void> {
   await tab(page, 'Home').click();

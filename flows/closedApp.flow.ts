@@ -1,0 +1,222 @@
+import type { Page } from 'playwright-core';
+import { afterAll, inject } from 'vitest';
+import { groupsIn } from '../practice-server/chats/chatRecords';
+import { communitiesIn } from '../practice-server/communities/communityRecords';
+import { addEvent } from '../practice-server/communities/events';
+import type { Client } from '../practice-server/hub';
+import { openSession, sessionsOf } from '../practice-server/people/sessions';
+import { wakesIn } from '../practice-server/people/wakes';
+import { MINUTE_MS } from '../src/vocabulary/dates/calendar';
+import { buildWithPush } from './builtApp';
+import { test as anyBuild, expect, type Flow, shown, signIn, stored } from './harness';
+import { reachablePhone } from './reachablePhone';
+import { accountOf, answer, button, open, openCompany, tab, workday } from './steps';
+
+const built = await buildWithPush(inject('pagesDir'));
+afterAll(built.remove);
+const test = anyBuild.override('pagesDir', built.dir);
+
+/** The push tokens by which the server reaches this person. */
+const tokensOf = (flow: Flow, name: string): string[] =>
+  sessionsOf(accountOf(flow, name).id, flow.server.hub).flatMap(({ push }) => push?.token ?? []);
+
+async function enter(page: Page, name: string): Promise<void> {
+  await signIn(page, `${name}@example.org`);
+  const next = button(page, 'Continue');
+  await next.or(page.getByRole('tablist')).first().waitFor();
+  if (await next.isVisible()) await next.click();
+  await page.getByRole('tablist').waitFor();
+  await stored(page, 'rozerivu.onboardingDone.v1');
+}
+
+/** Ada's phone, which the server can reach. */
+async function adasPhone(flow: Flow, permissions: readonly 'microphone'[] = []) {
+  const phone = await reachablePhone(flow, { permissions: ['notifications', ...permissions] });
+  await enter(phone.first, 'ada');
+  await expect.poll(() => tokensOf(flow, 'Ada')).toHaveLength(1);
+  return phone;
+}
+
+/** A device without a screen, for what others do meanwhile. Returns what sends a frame from there. */
+function deviceOf(flow: Flow, name: string) {
+  const { hub } = flow.server;
+  const account = accountOf(flow, name);
+  const session = openSession(hub.world, account.id);
+  const device: Client = { account, session, presence: 'online', mobile: false, send() {}, close() {} };
+  return (type: string, fields: object) => {
+    for (const { frames } of hub.concerns) frames?.[type]?.(device, { type, ...fields }, hub);
+  };
+}
+
+/** The conversations that Ada and Ben share. */
+function places({ server: { world } }: Flow) {
+  const club = [...communitiesIn(world).values()].find(({ name }) => name === 'Lakeside Club')!;
+  const general = { communityId: club.id, channelId: club.channels[0]!.id };
+  const hike = { groupId: [...groupsIn(world).keys()][0] };
+  return { club, general, hike };
+}
+
+test('the closed app tells of messages, mentions and events, but not of muted conversations; a tap opens the place', async ({
+  flow,
+}) => {
+  const { world, hub } = flow.server;
+  const phone = await adasPhone(flow);
+  await open(phone.first, 'Weekend hike');
+  await button(phone.first, 'More for Weekend hike').click();
+  await phone.first.getByTestId('thread-mute').filter({ visible: true }).click();
+  await button(phone.first, 'For 1 hour').click();
+  await stored(phone.first, 'rozerivu.convMutes.v1');
+  await phone.close();
+
+  const ben = deviceOf(flow, 'Ben');
+  const { id: toUserId } = accountOf(flow, 'Ada');
+  const { club, general, hike } = places(flow);
+  ben('group-send', { ...hike, body: 'Never heard' });
+  ben('channel-send', { ...general, body: 'Just talking' });
+  ben('dm-send', { toUserId, body: 'Lunch at 1 & cake?' });
+  await expect.poll(() => phone.told).toEqual(['Ben: Lunch at 1 & cake?']);
+  ben('channel-send', { ...general, body: '@Ada?', mentions: [{ userId: toUserId, name: 'Ada' }] });
+  const mention = '#general · Lakeside Club: Ben: @Ada?';
+  await expect.poll(() => phone.told.slice(1)).toEqual([mention]);
+  const [startsAt, endsAt] = [world.now() + 1000, world.now() + MINUTE_MS];
+  addEvent(club, toUserId, { title: 'Standup', description: '', ringing: true, startsAt, endsAt });
+  await expect.poll(() => phone.told.slice(2)).toEqual(['Standup: Starting now']);
+
+  // What was read on another device needs no notification any more.
+  const withUserId = accountOf(flow, 'Ben').id;
+  deviceOf(flow, 'Ada')('dm-read', { withUserId, upToTs: world.now() });
+  const seen = () => Array.from(phone.shade.values(), ({ text }) => text);
+  await expect.poll(seen).toEqual([mention, 'Standup: Starting now']);
+
+  const reached = sessionsOf(toUserId, hub).find((session) => session.push)!;
+  reached.push = { ...reached.push!, notifKey: Buffer.alloc(32).toString('base64') };
+  ben('dm-send', { toUserId, body: 'Under another key' });
+  await expect.poll(() => phone.told.slice(3)).toEqual(['Rozerivu: New message']);
+  await phone.tap(mention);
+  await shown(await phone.page(), 'Just talking').waitFor();
+});
+
+test('the closed app asks for a decision, and opens on the request with the pressed answer', async ({
+  flow,
+}) => {
+  const phone = await adasPhone(flow);
+  await phone.close();
+  const ben = await flow.signedIn('ben');
+  await openCompany(ben, 'My time');
+  await button(ben, 'Ask for time off').click();
+  await ben.getByRole('radio', { name: 'Holiday', exact: true }).click();
+  await workday(ben, 'Wed');
+  await button(ben, 'Send request').click();
+  const text = expect.stringMatching(/^Time off request: Ben · Wed, /);
+  await expect
+    .poll(() => [...phone.shade.values()])
+    .toMatchObject([{ text, buttons: ['Decline', 'Approve'] }]);
+  await phone.tap(phone.told[0]!, 'Approve');
+  await shown(await phone.page(), 'Approve Ben’s request?').waitFor();
+});
+
+test('a closed phone rings until the call is declined, given up or answered, and a tap opens the ringing call', async ({
+  flow,
+}) => {
+  const phone = await adasPhone(flow, ['microphone']);
+  await phone.close();
+  const ben = await flow.signedIn('ben', { permissions: ['microphone'] });
+  await open(ben, 'Ada');
+  const ringing = 'Incoming call: Tap to see who is calling';
+  const call = async () => {
+    const before = phone.told.length;
+    await button(ben, 'Call Ada').click();
+    await expect.poll(() => phone.told.slice(before)).toContain(ringing);
+  };
+  const isQuiet = () => expect.poll(() => phone.shade.size).toBe(0);
+  await call();
+  await shown(ben, "Ringing Ada's phone…").waitFor();
+  await expect.poll(() => phone.told, { timeout: 15_000 }).toEqual([ringing, ringing]);
+  await phone.tap(ringing, 'Decline');
+  await shown(ben, 'Your call was declined.').waitFor();
+  await isQuiet();
+
+  await call();
+  await button(ben, 'Hang up').click();
+  await isQuiet();
+
+  // The system ends the browser while it rings, and the phone never hears of the call's end.
+  await call();
+  await phone.close();
+  phone.service.isOnline = false;
+  await button(ben, 'Hang up').click();
+  await expect.poll(() => wakesIn(flow.server.world).splice(0)).toHaveLength(1);
+  phone.service.isOnline = true;
+  await call();
+  await phone.tap(ringing);
+  const ada = await phone.page();
+  await button(ada, 'Accept').click();
+  await isQuiet();
+  await button(ada, 'Hang up').waitFor();
+
+  // During a call, no other one rings behind the app.
+  await phone.hide(ada);
+  const before = phone.told.length;
+  const { id: toUserId } = accountOf(flow, 'Ada');
+  const cleo = deviceOf(flow, 'Cleo');
+  cleo('call-invite', { toUserId, roomId: 'second', kind: 'voice' });
+  cleo('dm-send', { toUserId, body: 'Call me' });
+  await expect.poll(() => phone.told.slice(before)).toContain('Cleo: Call me');
+  expect(phone.told.slice(before)).not.toContain(ringing);
+});
+
+test('a hidden or frozen app and its push messages tell of everything once', async ({ flow }) => {
+  const phone = await adasPhone(flow);
+  const page = phone.first;
+  const tools = await phone.context.newCDPSession(page);
+  await phone.hide(page);
+  const ben = deviceOf(flow, 'Ben');
+  const { id: toUserId } = accountOf(flow, 'Ada');
+  const { hike } = places(flow);
+  ben('dm-send', { toUserId, body: 'Both hear this' });
+  await expect.poll(() => phone.told).toEqual(['Ben: Both hear this']);
+
+  await tools.send('Page.setWebLifecycleState', { state: 'frozen' });
+  ben('dm-send', { toUserId, body: 'The page hears this later' });
+  await expect.poll(() => phone.told.slice(1)).toEqual(['Ben: The page hears this later']);
+  await tools.send('Page.setWebLifecycleState', { state: 'active' });
+
+  phone.service.isOnline = false;
+  ben('group-send', { ...hike, body: 'The page hears this first' });
+  await expect.poll(() => phone.told.slice(2)).toEqual(['Weekend hike: Ben: The page hears this first']);
+  phone.service.isOnline = true;
+  ben('dm-send', { toUserId, body: 'The last one' });
+  await expect.poll(() => phone.told.slice(3)).toEqual(['Ben: The last one']);
+});
+
+test('the server reaches a phone once its person allows it, and no longer after a sign-out without a line', async ({
+  flow,
+}) => {
+  const expected = [/WebSocket connection to .* failed/, /ERR_INTERNET_DISCONNECTED/];
+  const phone = await reachablePhone(flow, { expected });
+  const page = phone.first;
+  await enter(page, 'ada');
+  expect(tokensOf(flow, 'Ada')).toEqual([]);
+  await phone.context.grantPermissions(['notifications']);
+  await expect.poll(() => tokensOf(flow, 'Ada')).toHaveLength(1);
+  for (const session of sessionsOf(accountOf(flow, 'Ada').id, flow.server.hub)) delete session.push;
+  await page.reload();
+  await expect.poll(() => tokensOf(flow, 'Ada')).toHaveLength(1);
+
+  phone.service.isOnline = false;
+  await phone.context.setOffline(true);
+  await tab(page, 'You').click();
+  await button(page, 'Sign out').click();
+  await answer(page, 'Sign out').click();
+  await button(page, 'Sign in').waitFor();
+  await phone.context.setOffline(false);
+  phone.service.isOnline = true;
+  await enter(page, 'ben');
+  await expect.poll(() => tokensOf(flow, 'Ben')).toHaveLength(1);
+  await phone.close();
+  const { id: adaId } = accountOf(flow, 'Ada');
+  const { id: benId } = accountOf(flow, 'Ben');
+  deviceOf(flow, 'Ben')('dm-send', { toUserId: adaId, body: 'For Ada' });
+  deviceOf(flow, 'Ada')('dm-send', { toUserId: benId, body: 'For Ben' });
+  await expect.poll(() => phone.told).toEqual(['Ada: For Ben']);
+});

@@ -1,0 +1,219 @@
+// A phone that the server reaches while its app is closed. The browsers of these tests have no push service and show
+// nobody their notifications, so both are played here.
+import type { BrowserContext, Page, Route } from 'playwright-core';
+import { expect } from 'vitest';
+import type { Client } from '../practice-server/hub';
+import { wakesIn } from '../practice-server/people/wakes';
+import type { Flow, PhoneOptions } from './flow';
+import { setHidden } from './steps';
+
+/** A notification as the person sees it. */
+interface Notice {
+  readonly tag: string;
+  readonly text: string;
+  readonly buttons: readonly string[];
+}
+
+/** What the app does outside its pages. */
+interface Report {
+  readonly shown?: Notice;
+  /** The tag of a notification that the app has removed. */
+  readonly removed?: string;
+  /** The address of a window that opens after a tap. */
+  readonly opened?: string;
+}
+
+const MARK = '[phone]';
+
+/** Runs before the app in its pages, and each time its service worker starts. */
+function reportOn(mark: string) {
+  const report = (what: Report) => console.debug(mark, JSON.stringify(what));
+  const { prototype } = ServiceWorkerRegistration;
+  const show = prototype.showNotification;
+  prototype.showNotification = async function (title, options) {
+    await show.call(this, title, options);
+    const { tag, body, actions } = options as Required<NotificationOptions> & {
+      readonly actions: readonly { readonly title: string }[];
+    };
+    report({ shown: { tag, text: `${title}: ${body}`, buttons: actions.map((action) => action.title) } });
+  };
+  const { close } = Notification.prototype;
+  Notification.prototype.close = function () {
+    close.call(this);
+    report({ removed: this.tag });
+  };
+  // The browser lets only a real tap open a window or bring one to the front.
+  const { Clients, WindowClient } = globalThis as unknown as Record<string, { readonly prototype: object }>;
+  if (!Clients || !WindowClient) return;
+  Object.assign(Clients.prototype, { openWindow: async (opened: string) => report({ opened }) });
+  Object.assign(WindowClient.prototype, { focus: async () => {} });
+  // The pages of these tests are always in front.
+  Object.defineProperty(WindowClient.prototype, 'visibilityState', {
+    get: () => (Reflect.get(globalThis, 'isAppHidden') ? 'hidden' : 'visible'),
+  });
+}
+
+/** Runs in the page before the app, and connects it with the played push service. */
+function playPushService() {
+  const { subscription } = globalThis as unknown as {
+    subscription(change?: 'begin' | 'end'): Promise<string | null>;
+  };
+  const read = (endpoint: string | null) =>
+    endpoint && {
+      endpoint,
+      getKey: () => new TextEncoder().encode(endpoint).buffer,
+      unsubscribe: async () => !(await subscription('end')),
+    };
+  Object.assign(PushManager.prototype, {
+    getSubscription: async () => read(await subscription()),
+    async subscribe() {
+      if (Notification.permission !== 'granted') throw new DOMException('Not allowed', 'NotAllowedError');
+      return read(await subscription('begin'));
+    },
+  });
+}
+
+const ANYONE = {
+  'Access-Control-Allow-Origin': '*',
+  'Access-Control-Allow-Headers': '*',
+  'Access-Control-Allow-Methods': '*',
+};
+
+/** The push service as one phone finds it. */
+function createPushService() {
+  let count = 0;
+  let endpoint: string | null = null;
+  /** The subscription behind each token. */
+  const tokens = new Map<string, string | null>();
+  return {
+    isOnline: true,
+    reaches: (token: string) => endpoint !== null && tokens.get(token) === endpoint,
+    subscription(change?: 'begin' | 'end') {
+      if (change === 'end') endpoint = null;
+      if (change === 'begin') endpoint ??= `https://push.example.org/${++count}`;
+      return endpoint;
+    },
+    answer(route: Route) {
+      if (!this.isOnline) return route.abort('internetdisconnected');
+      const request = route.request();
+      const [, known = ''] = /\/registrations\/(.+)/.exec(request.url()) ?? [];
+      const token = `push-token-${++count}`;
+      if (request.method() === 'DELETE') tokens.delete(known);
+      else if (request.url().endsWith('/registrations')) tokens.set(token, endpoint);
+      const authToken = { token: 'a', expiresIn: '604800s' };
+      const json = { fid: 'f'.repeat(22), refreshToken: 'r', authToken, token };
+      return route.fulfill({ headers: ANYONE, json });
+    },
+  };
+}
+
+export async function reachablePhone(flow: Flow, options: PhoneOptions) {
+  const { world } = flow.server;
+  const service = createPushService();
+  /** The texts of all notifications so far. */
+  const told: string[] = [];
+  /** The notifications that the person sees now, by tag. */
+  const shade = new Map<string, Notice>();
+  let context!: BrowserContext;
+
+  const take = ({ shown, removed, opened }: Report) => {
+    if (shown) {
+      told.push(shown.text);
+      shade.set(shown.tag, shown);
+    }
+    if (removed !== undefined) shade.delete(removed);
+    if (opened) void context.newPage().then((page) => page.goto(opened));
+  };
+
+  const first = await flow.phone({
+    ...options,
+    async prepare(made) {
+      context = made;
+      context.on('console', (message) => {
+        const [mark, report] = message.text().split(/ (.*)/s);
+        if (mark === MARK) take(JSON.parse(report ?? ''));
+      });
+      await context.exposeFunction('subscription', service.subscription);
+      await context.addInitScript(reportOn, MARK);
+      await context.addInitScript(playPushService);
+      await context.route('https://*.googleapis.com/**', (route) => service.answer(route));
+      // Pages that come from a worker whose script was changed on its way count as foreign to this machine.
+      await context.grantPermissions(['local-network-access']);
+      await context.route('**/worker.js', async (route) => {
+        const response = await route.fetch();
+        const body = `(${reportOn})('${MARK}');\n${await response.text()}`;
+        await route.fulfill({ response, body });
+      });
+    },
+  });
+
+  // The browser's developer tools deliver push messages, also while no page of the app is open.
+  const beside = await context.newPage();
+  await first.bringToFront();
+  const tools = await context.newCDPSession(beside);
+  let registrationId = '';
+  tools.on('ServiceWorker.workerRegistrationUpdated', ({ registrations }) => {
+    registrationId = registrations.find(({ isDeleted }) => !isDeleted)?.registrationId ?? registrationId;
+  });
+  await tools.send('ServiceWorker.enable');
+  const deliver = async () => {
+    if (!service.isOnline || !registrationId) return;
+    for (const { token, data } of wakesIn(world).splice(0)) {
+      if (!service.reaches(token)) continue;
+      const message = { from: '2', fcmMessageId: 'm', data };
+      const target = { origin: flow.address, registrationId };
+      await tools.send('ServiceWorker.deliverPushMessage', { ...target, data: JSON.stringify(message) });
+    }
+  };
+  // It fails only once the browser is being closed.
+  const delivering = setInterval(() => deliver().catch(() => clearInterval(delivering)), 50);
+  context.on('close', () => clearInterval(delivering));
+
+  const pages = () => context.pages().filter((page) => page !== beside);
+  return {
+    first,
+    told,
+    shade,
+    service,
+    context,
+    /** Closes the app; its service worker ends, too, as it does soon on a phone. */
+    async close() {
+      for (const page of pages()) await page.close();
+      await tools.send('ServiceWorker.stopAllWorkers');
+      // Until the server knows, it sends everything to the page.
+      const isInUse = ({ session }: Client) => !!session.push && service.reaches(session.push.token);
+      await expect.poll(() => [...flow.server.hub.clients].some(isInUse)).toBe(false);
+    },
+    /** Switches to another app. */
+    async hide(page: Page) {
+      const worker = context.serviceWorkers().at(-1)!;
+      await worker.evaluate(() => void Object.assign(globalThis, { isAppHidden: true }));
+      await setHidden(page, true);
+    },
+    /** Taps a notification or one of its buttons. */
+    async tap(text: string, button = ''): Promise<void> {
+      const notice = [...shade.values()].find((one) => one.text === text);
+      const worker = context.serviceWorkers().at(-1)!;
+      await worker.evaluate(
+        async ([tag, button]) => {
+          const scope = globalThis as unknown as {
+            registration: ServiceWorkerRegistration;
+            NotificationEvent: new (type: string, options: object) => Event;
+          };
+          // The browser loses a notification whose list is read while it is being shown.
+          const [notification] = await navigator.locks.request('rozerivu-notifications', () =>
+            scope.registration.getNotifications({ tag }),
+          );
+          const { actions } = notification as unknown as { actions: { title: string; action: string }[] };
+          const action = actions.find(({ title }) => title === button)?.action ?? '';
+          dispatchEvent(new scope.NotificationEvent('notificationclick', { notification, action }));
+        },
+        [notice?.tag, button] as const,
+      );
+    },
+    /** The app's window, also one that a tap is about to open. */
+    async page(): Promise<Page> {
+      return pages().at(-1) ?? context.waitForEvent('page');
+    },
+  };
+}
