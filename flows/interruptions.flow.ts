@@ -5,7 +5,7 @@ import { accountOf, act, back, button, field, open, say, tab } from './steps';
 
 const outage = { expected: [/WebSocket connection to .* failed/, /ERR_CONNECTION_REFUSED/] };
 
-test('messages and edits written offline arrive once the connection is back, even after a reload', async ({
+test('messages, edits and searches made offline go on once the connection is back, even after a reload', async ({
   flow,
 }) => {
   const ada = await flow.signedIn('ada', outage);
@@ -15,23 +15,33 @@ test('messages and edits written offline arrive once the connection is back, eve
   await say(ada, 'Before');
   await shown(ben, 'Before').waitFor();
   await keptOffline(ada);
+  const many = Array.from({ length: 55 }, (_, n) => `During, ${n + 1}`);
   await flow.outage(async () => {
-    await say(ada, 'During, one');
-    await say(ada, 'During, two');
-    await shown(ada, 'Waiting for connection…').waitFor();
     for (const text of ['Corrected', 'Corrected again']) {
       await act(ada, 'Before', 'Edit');
       await field(ada).fill(text);
       await button(ada, 'Save changes').click();
     }
+    for (const text of many) await say(ada, text);
+    await shown(ada, 'Waiting for connection…').waitFor();
     await say(ben, 'From the other side');
+    await back(ben);
+    await button(ben, 'Search all messages').click();
+    await ben.getByRole('textbox', { name: 'Search all messages' }).fill('lunch');
+    await button(ben, 'Try the search again').waitFor();
     await ada.reload();
     await shown(ada, 'Connecting…').waitFor();
   });
+  await button(ben, /still on for lunch/).waitFor();
   await open(ada, 'Ben');
-  for (const text of ['Corrected again', 'During, one', 'During, two']) await shown(ben, text).waitFor();
   await shown(ada, 'From the other side').waitFor();
-  expect(await ben.getByText('During, one', { exact: true }).count()).toBe(1);
+  const { messages } = threadOf(
+    flow.server.world,
+    dmKey(accountOf(flow, 'Ada').id, accountOf(flow, 'Ben').id),
+  );
+  const arrived = () => messages.map(({ body }) => body).filter((body) => /^(Corrected|During)/.test(body));
+  // The server gets them in several parts.
+  await expect.poll(arrived, { timeout: 40_000 }).toEqual(['Corrected again', ...many]);
 });
 
 test('a second window takes over unsent messages and drafts, the first can take over again, and the last one goes on', async ({

@@ -104,10 +104,33 @@ test('the outbox queues a request once, drops a leave when the call is joined ag
   client.send({ type: 'voice-leave', channelId: 'c2' });
   client.send({ type: 'voice-join', channelId: 'c1' });
   expect(saved.at(-1)?.map(({ msg }) => msg.channelId ?? msg.type)).toEqual(['dm-history-req', 'c2']);
-  for (let n = 0; n < 49; n++) client.send(message(`${n}`));
+  for (let n = 0; n < 49; n++) client.send({ type: 'dm-react', messageId: `${n}` });
   expect([client.outboxSize, dropped.map(({ type }) => type)]).toEqual([50, ['dm-history-req']]);
   client.clearOutbox();
   expect([dropped.length, saved.at(-1)]).toEqual([51, []]);
+});
+
+test('however many texts wait, all go out in their order, at most 50 frames between two heartbeats', async () => {
+  const { client, clock, last, dropped, signIn, written } = setUp();
+  const bodies = Array.from({ length: 120 }, (_, n) => `${n}`);
+  const texts = () => last().frames.flatMap(({ body }) => body ?? []);
+  client.connect();
+  client.send({ type: 'dm-edit', messageId: 'm' });
+  for (const body of bodies) client.send(message(body));
+  signIn();
+  client.send(message('newest'));
+  expect([written()[0], texts()]).toEqual(['dm-edit', bodies.slice(0, 49)]);
+  for (const [answered, sent] of [
+    [9, 59],
+    [59, 109],
+    [109, 121],
+  ] as const) {
+    for (const body of texts().slice(0, answered)) client.sends.settle(`${body}`);
+    await clock.advance(15_000);
+    last().deliver({ type: 'pong' });
+    expect(texts().length).toBe(sent);
+  }
+  expect([texts(), dropped]).toEqual([[...bodies, 'newest'], []]);
 });
 
 test('a socket that fails midway through a flush loses nothing and repeats nothing', async () => {
@@ -250,9 +273,10 @@ test('a change by the person that expires, or makes room for others, is reported
   expect(told).toEqual([]);
   client.restoreOutbox([old({ type: 'dm-react' }), old({ type: 'dm-pin' })]);
   expect(told).toEqual(['lost']);
+  for (let n = 0; n < 50; n++) client.send({ type: 'friend-remove', userId: `${n}` });
+  expect(told.filter((what) => what === 'lost')).toEqual(['lost']);
   client.send({ type: 'dm-react' });
-  for (let n = 0; n < 50; n++) client.send(message(`${n}`));
-  expect(told).toEqual(['lost', 'waits', 'lost']);
+  expect(told.slice(-2)).toEqual(['lost', 'waits']);
 });
 
 test('a change made while the connection is being probed is reported as waiting only when the probe fails', async () => {

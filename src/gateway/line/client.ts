@@ -389,6 +389,7 @@ export class GatewayClient implements LiveClient {
       }
       this.send(PING);
       this.missedPings++;
+      this.afterwardsFlush(() => this.outbox.heartbeat());
     });
   }
 

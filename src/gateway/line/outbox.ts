@@ -33,6 +33,7 @@ interface OutboxOptions {
   readonly onDoubt?: (() => void) | undefined;
 }
 
+const isText = ({ msg }: OutboxEntry) => sendPlace(msg) !== undefined;
 const isUnwritten = ({ writtenAt, failed }: OutboxEntry) => writtenAt === undefined && failed === undefined;
 
 export class Outbox {
@@ -45,6 +46,8 @@ export class Outbox {
   private isRestored: boolean;
   /** Whether the server echoes the nonces of group and channel texts too. */
   private confirmsAll = true;
+  /** How many waiting entries may go out before the next heartbeat. */
+  private allowance = OUTBOX_MAX_ENTRIES;
 
   constructor(private readonly options: OutboxOptions) {
     this.isRestored = !options.store;
@@ -122,6 +125,7 @@ export class Outbox {
   /** Nobody knows now whether unconfirmed frames have arrived. `repeated` ones wait to be written again. */
   lineLost(): void {
     this.underWay.clear();
+    this.allowance = OUTBOX_MAX_ENTRIES;
     const lost = this.unconfirmed.lineLost();
     if (lost.some(({ msg }) => this.wordOf(msg) !== 'repeated')) this.options.onDoubt?.();
   }
@@ -145,17 +149,29 @@ export class Outbox {
     this.makeRoom();
   }
 
+  /**
+   * Called with each heartbeat of the connection. However many texts wait, at most 50 go out between two of them, and
+   * fewer while the server has yet to answer earlier ones: it might refuse more at once.
+   */
+  heartbeat(): void {
+    this.allowance = OUTBOX_MAX_ENTRIES - this.entries.filter(this.isUnderWay).length;
+  }
+
   /** Writes the waiting entries in order; `write` tells whether the socket took the frame. */
   flush(write: (frame: Frame) => boolean): void {
     if (!this.entries.some(this.isWaiting)) return;
     this.dropExpired();
     const heldBack = new Set<string>();
-    const free = this.entries.filter((entry) => {
+    const ready = this.entries.filter((entry) => {
       const place = sendPlace(entry.msg);
       if (place !== undefined && (!this.isRestored || this.isDoubtful(entry))) heldBack.add(place);
       return this.isWaiting(entry) && !heldBack.has(place ?? '');
     });
+    const texts = ready.filter(isText);
+    const later = new Set(texts.slice(Math.max(0, this.allowance - (ready.length - texts.length))));
+    const free = ready.filter((entry) => !later.has(entry));
     if (free.length === 0) return;
+    this.allowance = Math.max(0, this.allowance - free.length);
     const { kept: going, collapsed } = dedupeOutbox(free, this.options.sentFrames);
     const note = collapsed > 0 ? ` (${collapsed} duplicate request(s) collapsed)` : '';
     log.info(`[gateway] flushing ${going.length} queued message(s)${note}`);
@@ -247,10 +263,13 @@ export class Outbox {
     if (entry !== next) this.set(this.entries.map((e) => (e === entry ? next! : e)));
   }
 
-  private isDoubtful({ msg, writtenAt, failed }: OutboxEntry): boolean {
-    if (writtenAt === undefined || failed !== undefined) return false;
-    return !this.underWay.has(confirmedNonce(msg) ?? '');
+  private isDoubtful(entry: OutboxEntry): boolean {
+    return entry.writtenAt !== undefined && entry.failed === undefined && !this.isUnderWay(entry);
   }
+
+  /** Whether the text was written on the current connection, and the server has yet to answer it. */
+  private isUnderWay = ({ msg, writtenAt, failed }: OutboxEntry): boolean =>
+    writtenAt !== undefined && failed === undefined && this.underWay.has(confirmedNonce(msg) ?? '');
 
   private holdsBack(entry: OutboxEntry): boolean {
     return this.isWaiting(entry) || this.isDoubtful(entry);
@@ -280,9 +299,10 @@ export class Outbox {
     );
   }
 
+  /** Texts are never dropped for others: sent later by hand, they would arrive after newer ones. */
   private makeRoom(): void {
-    const waiting = this.entries.filter(this.isWaiting);
-    this.giveUp(roomFor(waiting, OUTBOX_MAX_ENTRIES, this.options.sentFrames));
+    const others = this.entries.filter((entry) => this.isWaiting(entry) && !isText(entry));
+    this.giveUp(roomFor(others, OUTBOX_MAX_ENTRIES, this.options.sentFrames));
   }
 
   /** Stops sending these entries. Texts stay as failed, for the person to retry or discard. */
