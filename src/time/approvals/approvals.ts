@@ -1,5 +1,6 @@
 // The model of the approvals screen: the requests that wait for the approver, and the one that a notification led to.
 import type { Clock } from '../../platform/clock';
+import { derived } from '../../state/live';
 import { createStore } from '../../state/store';
 import type { Community } from '../../vocabulary/community/communities';
 import { isCompanyCommunity } from '../../vocabulary/community/communityKinds';
@@ -9,6 +10,7 @@ import { createAskCycle, needsOf } from '../askCycle';
 import { scheduleZone, workClock } from '../hours/schedules';
 import type { DaySpan, OutEntry } from '../leave/absences';
 import { createTeamAbsences } from '../leave/teamAbsencesRead';
+import type { LeaveType } from '../records';
 import { createScreenModel, type ScreenModel } from '../screenModel';
 import { createSteadyRoster } from '../steadyRoster';
 import type { TimeGateway } from '../timeGateway';
@@ -88,13 +90,28 @@ export function createApprovals(
   const team = createTeamAbsences(gateway, first, selfId, clock);
   const cycle = createAskCycle(gateway, id, clock);
   const steady = createSteadyRoster();
+  const typeNameIn = derived(
+    (types: readonly LeaveType[] | undefined) => (typeId: string) =>
+      types?.find((type) => type.id === typeId)?.name ?? 'Leave',
+  );
   const focused = createStore<Focus | null>(null);
   const armed = createStore<ApprovalsState['armed']>(null);
 
   /** The company's time zone, taken from the approver's own schedule; the device's when that isn't known. */
   const companyZone = () =>
     scheduleZone(gateway.time.memberSchedules.get(id)?.get(selfId) ?? [], clock.now()) ?? deviceTimeZone();
-  const companyToday = () => workClock(companyZone(), clock.now()).today;
+
+  let shown: ReadonlyMap<string, ApprovalRow> = new Map();
+  /** Lists come whole with each change of one request; the other rows stay the very same, and aren't drawn again. */
+  function steadyRows(rows: readonly ApprovalRow[]): readonly ApprovalRow[] {
+    const before = shown;
+    const steadyRow = (row: ApprovalRow) => {
+      const content = JSON.stringify(row);
+      return [content, before.get(content) ?? row] as const;
+    };
+    shown = new Map(rows.map(steadyRow));
+    return [...shown.values()];
+  }
 
   const model = createScreenModel({
     sources: [gateway, inbox, team, focused, armed],
@@ -111,18 +128,18 @@ export function createApprovals(
         armed: armed.get(),
         offline: !gateway.authed,
         zone,
-        // Not read by the view: a new day makes it compute lines such as "asked 2 days ago" again.
-        today: companyToday(),
+        today: workClock(zone, clock.now()).today,
       };
     },
     view({
       community,
       inbox: { items, held, loaded, failed },
       absences,
-      types: known,
+      types,
       roster,
       perms,
       zone,
+      today,
       ...now
     }) {
       const actor = timeActorOf(community, selfId, perms, roster?.get(selfId));
@@ -140,23 +157,25 @@ export function createApprovals(
       };
       const outLinesOf = (item: TimeInboxItem) => {
         // Of leave that has begun while it waited, only the days ahead matter, and only those are known.
-        const fromDay = laterDay(item.fromDay, companyToday());
+        const fromDay = laterDay(item.fromDay, today);
         if (item.kind === 'hours' || fromDay > item.toDay || !absences.covers(fromDay, item.toDay)) return [];
         const asked = { userId: item.userId, fromDay, toDay: item.toDay };
         return approverOutLines({ asked, out, nameOf, roster, labelFor });
       };
       return {
-        rows: items.map((item) => ({
-          item,
-          who: nameOf(item.userId),
-          ageLine: inboxAgeLine(item, clock.now(), zone),
-          decide: abilityFor(item),
-          outLines: outLinesOf(item),
-        })),
+        rows: steadyRows(
+          items.map((item) => ({
+            item,
+            who: nameOf(item.userId),
+            ageLine: inboxAgeLine(item, clock.now(), zone),
+            decide: abilityFor(item),
+            outLines: outLinesOf(item),
+          })),
+        ),
         held,
         loaded,
         failed,
-        typeName: (typeId) => known?.find((type) => type.id === typeId)?.name ?? 'Leave',
+        typeName: typeNameIn(types),
         focusedId: now.focus?.requestId ?? null,
         armed: now.armed,
         gone: now.focus?.state === 'gone',
@@ -173,7 +192,7 @@ export function createApprovals(
           [!schedules?.has(selfId), 'schedules', () => time.requestMemberSchedules(id, selfId)],
         ),
       );
-      const days = daysOf(items, companyToday());
+      const days = daysOf(items, workClock(companyZone(), clock.now()).today);
       setDays(days);
       followFocus(refreshed && authed);
       const held = armed.get();

@@ -274,8 +274,9 @@ test('who reports sick by keyboard keeps their place, and Escape leaves the form
 });
 
 const approver = { ...community, ownerId: 'me', myPerms: { community: 0xffffff } };
-const approvals = (gateway: MobileGateway) => (
+const approvals = (gateway: MobileGateway, pressed: object = {}) => (
   <ApprovalsScreen
+    {...pressed}
     community={gateway.communities.all.get('c')!}
     gateway={gateway}
     selfUserId="me"
@@ -397,4 +398,36 @@ test('a second tap never decides the request that has slid under the finger', as
     await button('Approve').click();
     expect(decided()).toMatchObject([{ requestId: 'l2' }]);
   });
+});
+
+test('a tap just as the absent colleagues push the rows down decides the request that it was meant for', async () => {
+  const phone = await open(approvals, approver);
+  phone.deliver(pending('l1', 'l2'), noHours);
+  await expect.element(button('Approve').nth(1)).toBeVisible();
+  const second = () => button('Approve').nth(1).element();
+  await vi.waitUntil(() => getComputedStyle(second()).pointerEvents !== 'none');
+  const meant = middleOf(second());
+  const day = shiftDay(today, 1);
+  const members = [{ userId: 'me', spans: [{ fromDay: day, toDay: day }] }];
+  phone.deliver({ type: 'team-absences', communityId: 'c', fromDay: day, toDay: day, members });
+  await vi.waitUntil(() => middleOf(second())[1] > meant[1] + 24, { interval: 1 });
+  tap(meant);
+  expect(phone.take('leave-request-decide')).toMatchObject([{ requestId: 'l2' }]);
+});
+
+test('a decision pressed in a notification is in view and stays there, however many requests wait', async () => {
+  const phone = await open(
+    (gateway) => approvals(gateway, { focusRequestId: 'l180', focusIntent: 'approve' }),
+    approver,
+  );
+  phone.deliver(pending(...Array.from({ length: 150 }, (_, i) => `l${i + 100}`)), noHours);
+  const question = page.getByText(`Approve ${LONG}’s request?`);
+  await expect.element(question).toBeInViewport({ ratio: 0.99 });
+  const placeOf = () => Math.round(question.element().getBoundingClientRect().top);
+  const place = placeOf();
+  const drawn = () => button('Approve').elements().length;
+  // The requests around it are drawn after it.
+  await expect.poll(drawn).toBeGreaterThan(12);
+  expect(drawn()).toBeLessThan(40);
+  expect(placeOf()).toBe(place);
 });

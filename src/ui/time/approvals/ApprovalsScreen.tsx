@@ -12,6 +12,7 @@ import { type CalendarDay, dayKey } from '../../../vocabulary/dates/calendar';
 import { calendarDayLabel } from '../../../vocabulary/dates/timeLabels';
 import { ActionButton } from '../../controls/ActionButton';
 import { createStyles } from '../../createStyles';
+import { NewlyShown } from '../../overlays/NewlyShown';
 import { useSafeInsets } from '../../safeArea';
 import { space } from '../../theme';
 import { Card } from '../kit/Card';
@@ -19,6 +20,7 @@ import { HintLine } from '../kit/HintLine';
 import { LiveRegion } from '../kit/LiveRegion';
 import { LoadState } from '../kit/LoadState';
 import { Why } from '../kit/Why';
+import { NearRow } from '../NearRow';
 import { ScreenHead, timeScreen } from '../ScreenHead';
 import { useScreenModel } from '../useScreenModel';
 import { DecideRow } from './DecideRow';
@@ -36,6 +38,10 @@ interface ApprovalsScreenProps {
   readonly onBack: () => void;
   readonly onOpenMyTime: () => void;
 }
+
+/** As many as fill the screen. */
+const FIRST_SHOWN = 5;
+const ROW_HEIGHT = 300;
 
 /** Reads today's date each time: after New Year, days of the old year are shown with their year. */
 const labelFor = (day: CalendarDay) => calendarDayLabel(day, dayKey(systemClock.now()));
@@ -60,25 +66,21 @@ export function ApprovalsScreen(props: ApprovalsScreenProps) {
   const insets = useSafeInsets();
   const list = useRef<ScrollView>(null);
   const content = useRef<View>(null);
-  const [height, setHeight] = useState(0);
   const reveal = useCallback((row: View) => {
     if (!content.current) return;
     row.measureLayout(content.current, (_x, y) =>
-      list.current?.scrollTo({ y: Math.max(0, y - space.lg), animated: true }),
+      list.current?.scrollTo({ y: Math.max(0, y - space.lg), animated: false }),
     );
   }, []);
 
   const { rows, armed, gone, held, loaded, failed, focusedId, typeName, offline } = shown;
-  const place = `${height} ${rows.map(({ item }) => item.id).join(' ')}`;
+  /** Changes whenever the rows may have moved, or ask something else. */
+  const place = [armed?.requestId, armed?.intent, ...rows.map(({ item }) => item.id)].join(' ');
   return (
     <View style={[timeScreen.screen, { paddingTop: insets.top }]}>
       <ScreenHead title="Approvals" company={community.name} onBack={props.onBack} />
       <ScrollView ref={list} keyboardShouldPersistTaps="handled">
-        <View
-          ref={content}
-          style={[timeScreen.cards, { paddingBottom: insets.bottom + space.xl }]}
-          onLayout={({ nativeEvent }) => setHeight(Math.round(nativeEvent.layout.height))}
-        >
+        <View ref={content} style={[timeScreen.cards, { paddingBottom: insets.bottom + space.xl }]}>
           {gone && (
             <View style={styles.gone}>
               <Why>
@@ -96,22 +98,31 @@ export function ApprovalsScreen(props: ApprovalsScreenProps) {
             {!held && (
               <LoadState offline={offline} failed={failed} what="The requests" onRetry={approvals.retry} />
             )}
-            {rows.map((row) => (
-              <DecideRow
-                key={`${row.item.kind} ${row.item.id}`}
-                row={row}
-                focused={row.item.id === focusedId}
-                offline={offline}
-                armed={armed?.requestId === row.item.id ? armed.intent : undefined}
-                typeName={typeName}
-                labelFor={labelFor}
-                gateway={gateway}
-                place={place}
-                onDisarm={approvals.disarm}
-                reveal={reveal}
-                decision={(approve, note) => presses.decide(row.item, approve, note)}
-              />
-            ))}
+            {rows.length > 0 && (
+              // A second tap must not decide the next request, which has moved under the finger.
+              <NewlyShown question={place} style={styles.rows}>
+                {rows.map((row, i) => (
+                  <NearRow
+                    key={`${row.item.kind} ${row.item.id}`}
+                    height={ROW_HEIGHT}
+                    atOnce={i < FIRST_SHOWN || row.item.id === focusedId}
+                  >
+                    <DecideRow
+                      row={row}
+                      focused={row.item.id === focusedId}
+                      offline={offline}
+                      armed={armed?.requestId === row.item.id ? armed.intent : undefined}
+                      typeName={typeName}
+                      labelFor={labelFor}
+                      gateway={gateway}
+                      presses={presses}
+                      onDisarm={approvals.disarm}
+                      reveal={reveal}
+                    />
+                  </NearRow>
+                ))}
+              </NewlyShown>
+            )}
           </Card>
         </View>
       </ScrollView>
@@ -121,4 +132,5 @@ export function ApprovalsScreen(props: ApprovalsScreenProps) {
 
 const styles = createStyles({
   gone: { alignItems: 'flex-start', gap: space.sm },
+  rows: { gap: space.sm },
 });

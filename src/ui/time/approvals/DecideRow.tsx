@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { memo, useEffect, useRef, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { systemClock } from '../../../platform/clock';
@@ -14,13 +14,12 @@ import {
   leaveDecideWhen,
 } from '../../../time/approvals/approverLines';
 import type { TimeInboxItem } from '../../../time/approvals/timeInbox';
-import type { Press } from '../../../time/inFlight';
+import type { TimePresses } from '../../../time/requestPresses';
 import type { CalendarDay } from '../../../vocabulary/dates/calendar';
 import { MAX_SCHEDULE_NOTE_LEN } from '../../../vocabulary/limits';
 import { ActionButton } from '../../controls/ActionButton';
 import { TextEntry } from '../../controls/TextEntry';
 import { createStyles } from '../../createStyles';
-import { NewlyShown } from '../../overlays/NewlyShown';
 import { Text, WrittenText } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
 import { HintLine } from '../kit/HintLine';
@@ -40,17 +39,14 @@ interface DecideRowProps {
   readonly typeName: (typeId: string) => string;
   readonly labelFor: (day: CalendarDay) => string;
   readonly gateway: MobileGateway;
-  /** Changes whenever the rows may have moved. */
-  readonly place: string;
+  readonly presses: TimePresses;
   readonly onDisarm: () => void;
   readonly reveal: (row: View) => void;
-  readonly decision: (approve: boolean, note: string | undefined) => Press;
 }
 
 /** A request that waits for the approver. */
-export function DecideRow(props: DecideRowProps) {
-  const { row, focused, offline, armed, typeName, labelFor, gateway, place, onDisarm, reveal, decision } =
-    props;
+export const DecideRow = memo((props: DecideRowProps) => {
+  const { row, focused, offline, armed, typeName, labelFor, gateway, presses, onDisarm, reveal } = props;
   const { item, who, decide, outLines } = row;
   const [note, setNote] = useState('');
   const [{ busy, error }, flight] = useInFlight(gateway);
@@ -60,7 +56,7 @@ export function DecideRow(props: DecideRowProps) {
     return systemClock.setTimer(REVEAL_AFTER_MS, () => view.current && reveal(view.current));
   }, [armed, reveal]);
 
-  const send = (approve: boolean) => flight.press(decision(approve, note.trim() || undefined));
+  const send = (approve: boolean) => flight.press(presses.decide(item, approve, note.trim() || undefined));
   const canDecide = !busy && !offline && decide.state === 'enabled';
   return (
     <View ref={view} style={[styles.row, focused && styles.focused]}>
@@ -82,36 +78,28 @@ export function DecideRow(props: DecideRowProps) {
             value={note}
             onChangeText={setNote}
           />
-          {/* A second tap must not decide the next request, which has moved under the finger. */}
-          <NewlyShown question={`${place} ${armed}`}>
-            {armed ? (
-              <Confirm
-                who={who}
-                intent={armed}
-                disabled={!canDecide}
-                onDisarm={onDisarm}
-                onConfirm={() => {
-                  onDisarm();
-                  send(armed === 'approve');
-                }}
-              />
-            ) : (
-              <View style={styles.buttons}>
-                <ActionButton
-                  tone="plain"
-                  label="Decline"
-                  disabled={!canDecide}
-                  onPress={() => send(false)}
-                />
-                <ActionButton label="Approve" disabled={!canDecide} onPress={() => send(true)} />
-              </View>
-            )}
-          </NewlyShown>
+          {armed ? (
+            <Confirm
+              who={who}
+              intent={armed}
+              disabled={!canDecide}
+              onDisarm={onDisarm}
+              onConfirm={() => {
+                onDisarm();
+                send(armed === 'approve');
+              }}
+            />
+          ) : (
+            <View style={styles.buttons}>
+              <ActionButton tone="plain" label="Decline" disabled={!canDecide} onPress={() => send(false)} />
+              <ActionButton label="Approve" disabled={!canDecide} onPress={() => send(true)} />
+            </View>
+          )}
         </>
       )}
     </View>
   );
-}
+});
 
 type DetailsProps = Pick<DecideRowProps, 'row' | 'typeName' | 'labelFor'>;
 

@@ -15,11 +15,13 @@ import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
 import { HintLine } from '../kit/HintLine';
 import { LoadLine } from '../kit/LoadLine';
+import { NearRow } from '../NearRow';
 import { useFirstFew } from '../useFirstFew';
 import { MarkLines, type MarkLinesProps } from './MarkLines';
 import { useFullMinute } from './useFullMinute';
 
 const FIRST_SHOWN = 12;
+const ROW_HEIGHT = 40;
 
 const isMarked = ({ day, am, pm }: WorkDay) => Boolean(day ?? am ?? pm);
 
@@ -78,8 +80,10 @@ export function PeopleAtWork(props: PeopleAtWorkProps) {
       {memberIds && colleagues.length === 0 && (
         <HintLine>Nobody else has said where they work on this day.</HintLine>
       )}
-      {colleagues.slice(0, count).map((colleague) => (
-        <Colleague key={colleague.userId} {...colleague} read={read} absences={absences} placed={placed} />
+      {colleagues.slice(0, count).map((colleague, i) => (
+        <NearRow key={colleague.userId} height={ROW_HEIGHT} atOnce={i < FIRST_SHOWN}>
+          <Colleague {...colleague} read={read} absences={absences} placed={placed} />
+        </NearRow>
       ))}
       {showAll && (
         <ActionButton tone="plain" label={`Show all ${colleagues.length} people`} onPress={showAll} />

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { memo, useMemo, useState } from 'react';
 import { View } from 'react-native';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { useMinute } from '../../../state/hooks/useMinute';
@@ -30,6 +30,7 @@ import {
 import type { MyTimeState } from '../../../time/leave/myTime';
 import type { HoursRequest, LeaveRequest } from '../../../time/records';
 import { createTimePresses, type TimePresses } from '../../../time/requestPresses';
+import { HOUR_MS } from '../../../vocabulary/dates/calendar';
 import { ActionButton } from '../../controls/ActionButton';
 import { createStyles } from '../../createStyles';
 import { space } from '../../theme';
@@ -37,6 +38,7 @@ import { askToKeep } from '../askToKeep';
 import { Card } from '../kit/Card';
 import { HintLine } from '../kit/HintLine';
 import { LoadState } from '../kit/LoadState';
+import { NearRow } from '../NearRow';
 import { useFirstFew } from '../useFirstFew';
 import { useInFlight } from '../useInFlight';
 import { RequestRow } from './RequestRow';
@@ -53,6 +55,7 @@ const BUTTONS: Readonly<Record<LeaveAct, string>> = {
 };
 
 const FIRST_SHOWN = 8;
+const ROW_HEIGHT = 100;
 
 interface RequestsCardProps {
   readonly t: MyTimeState;
@@ -62,9 +65,13 @@ interface RequestsCardProps {
 
 /** What the member has asked for, and what became of it. */
 export function RequestsCard({ t, gateway, onRetry }: RequestsCardProps) {
-  const { mine, hoursMine, actor, ownerId, nameOf, managerId, zone, mayBeLost, offline } = t;
-  const now = useMinute();
-  const context = { viewerId: actor.userId, ownerId, now, zone, nameOf, managerId, mayBeLost };
+  const { mine, hoursMine, offline } = t;
+  // Whole hours, since the rows only name days: each minute would draw all of them again.
+  const now = Math.floor(useMinute() / HOUR_MS) * HOUR_MS;
+  const context = useMemo(() => {
+    const { actor, ownerId, nameOf, managerId, zone, mayBeLost } = t;
+    return { viewerId: actor.userId, ownerId, now, zone, nameOf, managerId, mayBeLost };
+  }, [t, now]);
   const [presses] = useState(() => createTimePresses(gateway, t.communityId));
   const row = { t, gateway, context, presses };
   const items = mine ? myRequestItems(mine, hoursMine) : [];
@@ -79,15 +86,18 @@ export function RequestsCard({ t, gateway, onRetry }: RequestsCardProps) {
         <HintLine>Nothing yet. Asking for time off shows what it costs before you send it.</HintLine>
       )}
       {/* The state is part of the key: a new state is the answer to the last press, so the row starts over. */}
-      {items
-        .slice(0, count)
-        .map((item) =>
-          item.kind === 'leave' ? (
-            <LeaveRow key={`${item.r.id} ${item.r.state}`} request={item.r} {...row} />
-          ) : (
-            <HoursRow key={`hours:${item.h.id} ${item.h.state}`} request={item.h} {...row} />
-          ),
-        )}
+      {items.slice(0, count).map((item, i) => {
+        const isLeave = item.kind === 'leave';
+        return (
+          <NearRow
+            key={isLeave ? `${item.r.id} ${item.r.state}` : `hours:${item.h.id} ${item.h.state}`}
+            height={ROW_HEIGHT}
+            atOnce={i < FIRST_SHOWN}
+          >
+            {isLeave ? <LeaveRow request={item.r} {...row} /> : <HoursRow request={item.h} {...row} />}
+          </NearRow>
+        );
+      })}
       {showAll && <ActionButton tone="plain" label={`Show all ${items.length} requests`} onPress={showAll} />}
     </Card>
   );
@@ -112,7 +122,7 @@ const abilityFor = (
     requestedBy: askerOf(request),
   });
 
-function LeaveRow({ request, t, gateway, context, presses }: RowProps<LeaveRequest>) {
+const LeaveRow = memo(({ request, t, gateway, context, presses }: RowProps<LeaveRequest>) => {
   const { id, state, typeId, note } = request;
   const deducts = t.typeDeducts(typeId);
   const [{ busy, error }, flight] = useInFlight(gateway);
@@ -166,9 +176,9 @@ function LeaveRow({ request, t, gateway, context, presses }: RowProps<LeaveReque
       {acts.length > 0 && t.offline && <HintLine>{HOURS_OFFLINE}</HintLine>}
     </RequestRow>
   );
-}
+});
 
-function HoursRow({ request, t, gateway, context, presses }: RowProps<HoursRequest>) {
+const HoursRow = memo(({ request, t, gateway, context, presses }: RowProps<HoursRequest>) => {
   const { id, state, note } = request;
   const [{ busy, error }, flight] = useInFlight(gateway);
   const withdraw = () => flight.press(presses.withdrawHours(id));
@@ -196,7 +206,7 @@ function HoursRow({ request, t, gateway, context, presses }: RowProps<HoursReque
       {canWithdraw && t.offline && <HintLine>{HOURS_OFFLINE}</HintLine>}
     </RequestRow>
   );
-}
+});
 
 const styles = createStyles({
   buttons: { flexDirection: 'row', flexWrap: 'wrap', gap: space.sm, paddingTop: space.xs },

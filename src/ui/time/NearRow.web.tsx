@@ -1,0 +1,38 @@
+import { type ReactNode, startTransition, useEffect, useRef, useState } from 'react';
+
+/** About two screens of a phone. */
+const NEAR = '1500px';
+
+function scrollerOf(row: Element): Element | null {
+  let element = row.parentElement;
+  while (element && getComputedStyle(element).overflowY !== 'auto') element = element.parentElement;
+  return element;
+}
+
+interface NearRowProps {
+  /** About how high the row is. */
+  readonly height: number;
+  /** Doesn't wait, for a row that is in view from the start or has to be scrolled to. */
+  readonly atOnce?: boolean;
+  readonly children: ReactNode;
+}
+
+/**
+ * A row of a long list, drawn when the person scrolls near it. Until then its place is empty: hundreds of rows at once
+ * keep a phone busy for seconds. What was drawn stays.
+ */
+export function NearRow({ height, atOnce = false, children }: NearRowProps) {
+  const [isDrawn, setDrawn] = useState(atOnce);
+  if (atOnce && !isDrawn) setDrawn(true);
+  const place = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (isDrawn || !place.current) return;
+    const look = ([sight]: IntersectionObserverEntry[]) => {
+      if (sight?.isIntersecting) startTransition(() => setDrawn(true));
+    };
+    const observer = new IntersectionObserver(look, { root: scrollerOf(place.current), rootMargin: NEAR });
+    observer.observe(place.current);
+    return () => observer.disconnect();
+  }, [isDrawn]);
+  return isDrawn ? children : <div ref={place} style={{ height }} />;
+}
