@@ -20,10 +20,11 @@ test.each<[string, Partial<CallState>, string | null]>([
 });
 
 test.each<[string, Parameters<typeof callBarLabel>]>([
-  ['Ringing…', [{ phase: 'ringing-out', connStatus: 'disconnected' }, 1]],
-  ['Reconnecting…', [{ phase: 'active', connStatus: 'disconnected' }, 3]],
-  ['In call · 2 people', [call, 2]],
-  ['In call', [call, 1]],
+  ['Ringing…', [{ ...call, phase: 'ringing-out', connStatus: 'disconnected' }, 1]],
+  ['Reconnecting…', [{ ...call, connStatus: 'disconnected' }, 3]],
+  ['Connecting…', [call, 2]],
+  ['In call · 2 people', [{ ...call, talkingSince: 1 }, 2]],
+  ['In call', [{ ...call, talkingSince: 1 }, 1]],
 ])('the bar says "%s"', (text, given) => {
   expect(callBarLabel(...given)).toBe(text);
 });

@@ -2,13 +2,13 @@ import type { CallTile } from '../../calls/callTiles';
 import type { CallState } from '../../calls/controller/types';
 import type { ConnectionState } from '../../calls/mesh/types';
 
-type CallLine = Pick<CallState, 'phase' | 'connStatus'>;
+type CallLine = Pick<CallState, 'phase' | 'connStatus' | 'talkingSince'>;
 
 /** The state of the call, for the call bar. `people` includes the person themselves. */
-export function callBarLabel({ phase, connStatus }: CallLine, people: number): string {
+export function callBarLabel({ phase, connStatus, talkingSince }: CallLine, people: number): string {
   if (phase === 'ringing-out') return 'Ringing…';
   if (connStatus === 'disconnected') return 'Reconnecting…';
-  if (connStatus === 'connecting') return 'Connecting…';
+  if (connStatus === 'connecting' || talkingSince === null) return 'Connecting…';
   return people > 1 ? `In call · ${people} people` : 'In call';
 }
 
@@ -21,7 +21,7 @@ function elapsed(since: number, now: number): string {
 
 /** The line under the title of the call. */
 export function statusLine(
-  { phase, ringReach, connStatus, talkingSince }: CallLine & Pick<CallState, 'ringReach' | 'talkingSince'>,
+  { phase, ringReach, connStatus, talkingSince }: CallLine & Pick<CallState, 'ringReach'>,
   title: string | null,
   now: number,
 ): string {
