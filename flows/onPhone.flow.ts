@@ -1,4 +1,4 @@
-import type { Locator } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { expect, shown, test } from './harness';
 import { stopsOf } from './screenReader';
 import { button, field, open, tab } from './steps';
@@ -57,4 +57,36 @@ test('the edges of a phone’s screen, its keyboard and its screen reader', asyn
   await shown(ada, 'Delete message?').waitFor();
   await press(button(ada, 'Delete'));
   await expect.poll(messages).toEqual([expect.stringMatching(/ \*$/)]);
+});
+
+/** The buttons and fields that reach beyond the sides of the screen. */
+const beyondSides = (page: Page): Promise<string[]> =>
+  page
+    .locator('button:visible, [role=button]:visible, [role=tab]:visible, input:visible')
+    .evaluateAll((all) =>
+      all.flatMap((element) => {
+        const { left, right } = element.getBoundingClientRect();
+        return left < 0 || right > innerWidth ? [element.ariaLabel ?? element.textContent] : [];
+      }),
+    );
+
+test('the app follows the letter size of the phone, and twice as large letters push nothing off the screen', async ({
+  flow,
+}) => {
+  const ada = await flow.signedIn('ada');
+  const heights = async () =>
+    Promise.all(['Ben', 'B'].map(async (text) => (await shown(ada, text).boundingBox())!.height));
+  const [name = 0, initial] = await heights();
+  // Stands in for `env(preferred-text-scale)`, which is always 1 on a desktop.
+  await ada.addStyleTag({ content: 'html { --letters: 2 !important; }' });
+  // The letter in the picture keeps its size.
+  await expect.poll(heights).toEqual([expect.closeTo(2 * name, -1), initial]);
+  for (const place of ['Home', 'Friends', 'You', 'Messages']) {
+    await tab(ada, place).click();
+    expect(await beyondSides(ada)).toEqual([]);
+  }
+  await open(ada, 'Ben');
+  await field(ada).fill('Some words');
+  await button(ada, 'Show formatting').waitFor();
+  expect(await beyondSides(ada)).toEqual([]);
 });

@@ -2,6 +2,7 @@ import type { ReactNode, Ref } from 'react';
 import { Text as PlatformText, type TextProps as PlatformTextProps } from 'react-native';
 import { readsFromTheRight } from '../vocabulary/text';
 import { inWordOrder, isNameFromTheRight } from '../vocabulary/wordOrder';
+import { lettersUpTo } from './browserProps';
 import { splitEmojiRuns } from './emoji/runs';
 import './emoji/emojiFont';
 
@@ -45,10 +46,11 @@ export function emojiChildren(children: ReactNode): ReactNode {
 const SNIPPET_STYLE = { textAlign: 'left' } as const;
 const SNIPPET_LINES = 2;
 
-const drawn = ({ children, style, ...rest }: TextProps) => {
+const drawn = ({ children, style, maxFontSizeMultiplier: most, ...rest }: TextProps) => {
   const isSnippet = rest.numberOfLines !== undefined && rest.numberOfLines <= SNIPPET_LINES;
+  const written = isSnippet ? [SNIPPET_STYLE, style] : style;
   return (
-    <PlatformText {...rest} style={isSnippet ? [SNIPPET_STYLE, style] : style}>
+    <PlatformText {...rest} style={most ? [written, lettersUpTo(most)] : written}>
       {emojiChildren(children)}
     </PlatformText>
   );

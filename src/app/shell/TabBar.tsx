@@ -61,7 +61,9 @@ export function TabBar({ active, onSelect, homeBadge, messagesBadge, friendsBadg
               <Icon name={icon} size={iconSize.tab} filled={selected} color={color} />
               {count > 0 && (
                 <View style={[styles.badge, { backgroundColor: badgeFill(mentions) }]}>
-                  <Text style={styles.badgeText}>{unreadBadgeText({ count, mentions })}</Text>
+                  <Text maxFontSizeMultiplier={1.3} style={styles.badgeText}>
+                    {unreadBadgeText({ count, mentions })}
+                  </Text>
                 </View>
               )}
               {key === 'you' && youDot && <View testID="update-dot" style={styles.dot} />}

@@ -24,7 +24,7 @@ export function CommunityIcon({ name, accent, iconUrl, id, size = 44 }: Communit
     <View aria-hidden style={[styles.tile, { width: size, height: size, borderRadius, backgroundColor }]}>
       <Text
         numberOfLines={1}
-        allowFontScaling={false}
+        maxFontSizeMultiplier={1}
         style={[
           styles.initials,
           { fontSize: size * (isPair ? 0.34 : 0.42), color: avatarLetterColor(backgroundColor) },

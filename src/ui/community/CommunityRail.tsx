@@ -99,7 +99,9 @@ function CommunityTab({ community, selected, unread, mentions, onPress }: Commun
       </View>
       {mentions > 0 && (
         <View style={styles.badge}>
-          <Text style={styles.badgeText}>{cappedCount(mentions)}</Text>
+          <Text maxFontSizeMultiplier={1.3} style={styles.badgeText}>
+            {cappedCount(mentions)}
+          </Text>
         </View>
       )}
     </Pressable>

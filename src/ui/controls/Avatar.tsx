@@ -74,7 +74,10 @@ export function Avatar({ size = 40, accent, userId, name, avatarUrl, status, onI
   const backgroundColor = resolveAvatarColor(accent, userId);
   const circle = (
     <View aria-hidden style={[styles.circle, { width: size, height: size, borderRadius, backgroundColor }]}>
-      <Text style={[styles.initial, { fontSize: size * 0.42, color: avatarLetterColor(backgroundColor) }]}>
+      <Text
+        maxFontSizeMultiplier={1}
+        style={[styles.initial, { fontSize: size * 0.42, color: avatarLetterColor(backgroundColor) }]}
+      >
         {avatarInitial(name ?? '')}
       </Text>
       {avatarUrl ? (

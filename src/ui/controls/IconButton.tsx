@@ -79,7 +79,9 @@ export function IconButton({
       <Icon name={name} size={glyphSize} color={glyph} />
       {badge > 0 && (
         <View style={[styles.badge, { backgroundColor: badgeFill(badgeMentions) }]}>
-          <Text style={styles.badgeText}>{unreadBadgeText(totals)}</Text>
+          <Text maxFontSizeMultiplier={1.3} style={styles.badgeText}>
+            {unreadBadgeText(totals)}
+          </Text>
         </View>
       )}
       <SpokenHint id={hintId} text={accessibilityHint} />

@@ -18,7 +18,9 @@ interface CountBadgeProps {
 
 export const CountBadge = ({ text, mentions = false }: CountBadgeProps) => (
   <View style={[styles.badge, { backgroundColor: mentions ? badgeTone.mention : badgeTone.plain }]}>
-    <Text style={styles.badgeText}>{text}</Text>
+    <Text maxFontSizeMultiplier={1.3} style={styles.badgeText}>
+      {text}
+    </Text>
   </View>
 );
 
@@ -120,7 +122,7 @@ const styles = createStyles({
   joinOff: { opacity: 0.35 },
   joinHeld: { opacity: 0.65 },
   joinPill: {
-    height: 28,
+    minHeight: 28,
     justifyContent: 'center',
     paddingHorizontal: space.md,
     borderRadius: radius.pill,

@@ -68,7 +68,7 @@ const styles = createStyles({
     paddingHorizontal: space.xs,
   },
   textButton: {
-    height: touch.min,
+    minHeight: touch.min,
     paddingHorizontal: space.md,
     borderRadius: 10,
     alignItems: 'center',

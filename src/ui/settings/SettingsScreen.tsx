@@ -39,7 +39,7 @@ export function SettingsScreen({ title, onClose, children }: SettingsScreenProps
           accessibilityLabel="Back"
           onPress={close}
         />
-        <Text role="heading" numberOfLines={1} style={styles.title}>
+        <Text role="heading" style={styles.title}>
           {title}
         </Text>
       </View>

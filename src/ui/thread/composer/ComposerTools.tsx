@@ -75,7 +75,9 @@ export const FormatTool = ({
     {...keepsFieldFocus}
   >
     <HitArea y={4} />
-    <Text style={[styles.formatText, isOpen && styles.formatOpen]}>Aa</Text>
+    <Text maxFontSizeMultiplier={1.3} style={[styles.formatText, isOpen && styles.formatOpen]}>
+      Aa
+    </Text>
   </Pressable>
 );
 

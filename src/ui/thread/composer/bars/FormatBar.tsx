@@ -55,7 +55,7 @@ const styles = createStyles({
     alignItems: 'center',
     justifyContent: 'center',
     minWidth: 40,
-    height: 34,
+    minHeight: 34,
     paddingHorizontal: 10,
     borderRadius: radius.sm,
     backgroundColor: colors.bgInput,

@@ -77,7 +77,7 @@ const styles = createStyles({
     alignItems: 'center',
     gap: 6,
     maxWidth: 200,
-    height: 36,
+    minHeight: 36,
     paddingLeft: 7,
     paddingRight: space.md,
     borderRadius: radius.pill,

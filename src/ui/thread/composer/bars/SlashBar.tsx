@@ -252,7 +252,7 @@ const styles = createStyles({
     flexDirection: 'row',
     alignItems: 'center',
     justifyContent: 'space-between',
-    height: 34,
+    minHeight: 34,
     paddingHorizontal: space.md,
   },
   title: { color: colors.textDim, fontSize: typeScale.meta, fontWeight: '600' },
@@ -303,7 +303,7 @@ const styles = createStyles({
   choice: {
     justifyContent: 'center',
     maxWidth: 220,
-    height: 36,
+    minHeight: 36,
     paddingHorizontal: space.md,
     borderRadius: radius.pill,
     backgroundColor: colors.bgInput,
