@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { afterAll, inject } from 'vitest';
+import { callsIn } from '../practice-server/chats/callRecords';
 import { groupsIn } from '../practice-server/chats/chatRecords';
 import { communitiesIn } from '../practice-server/communities/communityRecords';
 import { addEvent } from '../practice-server/communities/events';
@@ -96,11 +97,16 @@ test('the closed app tells of messages, mentions and events, but not of muted co
   await shown(await phone.page(), 'Just talking').waitFor();
 });
 
-test('the closed app asks for a decision, and opens on the request with the pressed answer', async ({
+test('a person who wants no message notifications is still asked for decisions; the app opens on the request', async ({
   flow,
 }) => {
   const phone = await adasPhone(flow);
+  await tab(phone.first, 'You').click();
+  await button(phone.first, /^Notifications/).click();
+  await phone.first.getByRole('switch', { name: 'Message notifications' }).click();
+  await stored(phone.first, 'rozerivu.prefs.v1');
   await phone.close();
+  deviceOf(flow, 'Ben')('dm-send', { toUserId: accountOf(flow, 'Ada').id, body: 'Never heard' });
   const ben = await flow.signedIn('ben');
   await openCompany(ben, 'My time');
   await button(ben, 'Ask for time off').click();
@@ -140,6 +146,12 @@ test('a closed phone rings until the call is declined, given up or answered, and
   await button(ben, 'Hang up').click();
   await isQuiet();
 
+  await call();
+  const roomId = [...callsIn(flow.server.world).keys()].at(-1);
+  deviceOf(flow, 'Ada')('dm-call-join', { withUserId: accountOf(flow, 'Ben').id, roomId });
+  await isQuiet();
+  await button(ben, 'Hang up').click();
+
   // The system ends the browser while it rings, and the phone never hears of the call's end.
   await call();
   await phone.close();
@@ -168,7 +180,6 @@ test('a closed phone rings until the call is declined, given up or answered, and
 test('a hidden or frozen app and its push messages tell of everything once', async ({ flow }) => {
   const phone = await adasPhone(flow);
   const page = phone.first;
-  const tools = await phone.context.newCDPSession(page);
   await phone.hide(page);
   const ben = deviceOf(flow, 'Ben');
   const { id: toUserId } = accountOf(flow, 'Ada');
@@ -176,10 +187,10 @@ test('a hidden or frozen app and its push messages tell of everything once', asy
   ben('dm-send', { toUserId, body: 'Both hear this' });
   await expect.poll(() => phone.told).toEqual(['Ben: Both hear this']);
 
-  await tools.send('Page.setWebLifecycleState', { state: 'frozen' });
+  const thaw = await phone.freeze(page);
   ben('dm-send', { toUserId, body: 'The page hears this later' });
   await expect.poll(() => phone.told.slice(1)).toEqual(['Ben: The page hears this later']);
-  await tools.send('Page.setWebLifecycleState', { state: 'active' });
+  await thaw();
 
   phone.service.isOnline = false;
   ben('group-send', { ...hike, body: 'The page hears this first' });

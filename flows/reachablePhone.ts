@@ -190,6 +190,13 @@ export async function reachablePhone(flow: Flow, options: PhoneOptions) {
       await worker.evaluate(() => void Object.assign(globalThis, { isAppHidden: true }));
       await setHidden(page, true);
     },
+    /** Stops all that runs in a page, as the system does with one that stays hidden. Returns what lets it go on. */
+    async freeze(page: Page) {
+      const stopped = await context.newCDPSession(page);
+      await stopped.send('Debugger.enable');
+      await stopped.send('Debugger.pause');
+      return () => stopped.send('Debugger.disable');
+    },
     /** Taps a notification or one of its buttons. */
     async tap(text: string, button = ''): Promise<void> {
       const notice = [...shade.values()].find((one) => one.text === text);
