@@ -314,6 +314,12 @@ test('a long list of absent colleagues doesn’t push the buttons out of reach',
 test('a page left open says how long people have been waiting, and names the year that has passed', async () => {
   vi.useFakeTimers({ now: noon, toFake: ['Date', 'setInterval', 'clearInterval'] });
   const phone = await open(approvals, approver);
+  const passMinute = () => {
+    for (let half = 0; half < 2; half++) {
+      vi.advanceTimersByTime(30_000);
+      phone.deliver({ type: 'pong' });
+    }
+  };
   const day = shiftDay(today, 1);
   const absences = { type: 'team-absences', communityId: 'c', fromDay: day, toDay: day, members: [] };
   phone.deliver(answers[0]!, pending('l1'), noHours, absences);
@@ -322,13 +328,13 @@ test('a page left open says how long people have been waiting, and names the yea
   await note.fill('Who stands in for you?');
   phone.take('leave-request-list-req');
   vi.setSystemTime(Date.now() + 3 * 86_400_000);
-  vi.advanceTimersByTime(60_000);
+  passMinute();
   await expect.element(page.getByText(/^asked 3 days ago/)).toBeVisible();
   await expect.element(note).toHaveValue('Who stands in for you?');
   // The balances in the list may have changed since yesterday.
   expect(phone.take('leave-request-list-req')).toHaveLength(1);
   vi.setSystemTime(Date.now() + 366 * 86_400_000);
-  vi.advanceTimersByTime(60_000);
+  passMinute();
   await expect
     .element(page.getByText(calendarDayLabel(day, shiftDay(today, 369)), { exact: true }))
     .toBeVisible();
@@ -415,15 +421,19 @@ test('a tap just as the absent colleagues push the rows down decides the request
   expect(phone.take('leave-request-decide')).toMatchObject([{ requestId: 'l2' }]);
 });
 
-test('a decision pressed in a notification is in view and stays there, however many requests wait', async () => {
-  const phone = await open(
-    (gateway) => approvals(gateway, { focusRequestId: 'l180', focusIntent: 'approve' }),
-    approver,
+test('the request of a notification is in view and stays there, however many requests wait', async () => {
+  const phone = await open((gateway) => approvals(gateway, { focusRequestId: 'ann’s' }), approver);
+  const ann = { ...people[0], userId: 'ann', displayName: 'Ann' };
+  const waiting = pending(...Array.from({ length: 150 }, (_, i) => `${i + 100}`)).requests;
+  waiting.splice(80, 0, request({ id: 'ann’s', userId: 'ann' }));
+  phone.deliver(
+    { type: 'community-roster', communityId: 'c', members: [...people, ann] },
+    { ...pending(), requests: waiting.map((one, i) => ({ ...one, createdAt: noon.getTime() + i })) },
+    noHours,
   );
-  phone.deliver(pending(...Array.from({ length: 150 }, (_, i) => `l${i + 100}`)), noHours);
-  const question = page.getByText(`Approve ${LONG}’s request?`);
-  await expect.element(question).toBeInViewport({ ratio: 0.99 });
-  const placeOf = () => Math.round(question.element().getBoundingClientRect().top);
+  const note = page.getByLabelText('Note on Ann');
+  await expect.element(note).toBeInViewport({ ratio: 0.99 });
+  const placeOf = () => Math.round(note.element().getBoundingClientRect().top);
   const place = placeOf();
   const drawn = () => button('Approve').elements().length;
   // The requests around it are drawn after it.

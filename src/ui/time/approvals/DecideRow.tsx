@@ -1,4 +1,4 @@
-import { memo, useEffect, useRef, useState } from 'react';
+import { memo, useCallback, useEffect, useRef, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { systemClock } from '../../../platform/clock';
@@ -51,10 +51,12 @@ export const DecideRow = memo((props: DecideRowProps) => {
   const [note, setNote] = useState('');
   const [{ busy, error }, flight] = useInFlight(gateway);
   const view = useRef<View>(null);
-  useEffect(() => {
-    if (!armed) return;
-    return systemClock.setTimer(REVEAL_AFTER_MS, () => view.current && reveal(view.current));
-  }, [armed, reveal]);
+  const comeIntoView = useCallback(
+    () => systemClock.setTimer(REVEAL_AFTER_MS, () => view.current && reveal(view.current)),
+    [reveal],
+  );
+  useEffect(() => (focused ? comeIntoView() : undefined), [focused, comeIntoView]);
+  useEffect(() => (armed ? comeIntoView() : undefined), [armed, comeIntoView]);
 
   const send = (approve: boolean) => flight.press(presses.decide(item, approve, note.trim() || undefined));
   const canDecide = !busy && !offline && decide.state === 'enabled';
