@@ -98,6 +98,12 @@ export function inheritFocus(view: unknown, heir: unknown): () => void {
   };
 }
 
+function isInView(element: Element, scroller: Element): boolean {
+  const { top, bottom } = element.getBoundingClientRect();
+  const view = scroller.getBoundingClientRect();
+  return bottom > view.top && top < view.bottom;
+}
+
 /**
  * For a list, given by its ref: when the focused element disappears from it, such as with a deleted message, the one
  * before it takes the focus. Otherwise screen readers would go back to the top of the page.
@@ -117,8 +123,11 @@ export function keepPlace(list: unknown): () => void {
     at = null;
     if (document.activeElement !== document.body) return;
     const stops = [...list.querySelectorAll<HTMLElement>(REACHED_BY_TAB)];
-    const before = stops.findLast((stop) => place.comparePoint(stop, 0) < 0);
-    (before ?? stops[0])?.focus({ preventScroll: true });
+    const heir = stops.findLast((stop) => place.comparePoint(stop, 0) < 0) ?? stops[0];
+    // A row that was scrolled far away disappears, too, and by then the person is reading elsewhere.
+    if (!heir || !isInView(heir, list)) return;
+    heir.focus({ preventScroll: true });
+    refuseEarlyKeys(heir);
   });
   changes.observe(list, { childList: true, subtree: true });
   return () => {

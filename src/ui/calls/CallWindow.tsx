@@ -49,15 +49,12 @@ export function CallWindow({ shown, view, leave, leaveApp }: CallWindowProps) {
     else if (callPlace.hasApp.get() && shown === 'screen') callPlace.minimise();
     else leaveApp();
   };
+  const label = shown === 'ring' ? 'Incoming call' : 'Call';
   return (
-    <ModalWindow
-      label={shown === 'ring' ? 'Incoming call' : 'Call'}
-      onBack={goBack}
-      onClose={callPlace.minimise}
-    >
+    <ModalWindow label={label} onBack={goBack} onClose={callPlace.minimise}>
       <NewlyShown question={shown} style={styles.window}>
         {/* Takes the focus itself: the next key would press a button that had it. */}
-        <View ref={face} tabIndex={-1} style={styles.window}>
+        <View ref={face} tabIndex={-1} role="group" aria-label={label} style={styles.window}>
           <ScreenBoundary key={shown} leave={leave}>
             {shown === 'ring' ? (
               <Ring />
