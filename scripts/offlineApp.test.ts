@@ -138,7 +138,7 @@ test('a built app installs from a subfolder, opens without its server, and gives
   expect(await text()).toBe('Who are you?');
 });
 
-test('push messages are taken without the server, by the version that is open, and by the newer one after it', async () => {
+test('push messages are taken without the server, and by a newer version while the old one is open', async () => {
   const { root, context, page } = await prepare();
   const logged: string[] = [];
   context.on('console', (message) => logged.push(message.text()));
@@ -173,10 +173,6 @@ test('push messages are taken without the server, by the version that is open, a
   // The host has only the newer files now.
   await buildVersion(root, 'two', true);
   await page.evaluate(async () => (await navigator.serviceWorker.ready).update());
-  await expect.poll(() => [...versions.values()]).toEqual(['activated', 'installed']);
+  await expect.poll(() => [...versions.values()]).toEqual(['redundant', 'activated']);
   await takes('second');
-  await page.close();
-  await (await context.newPage()).goto(server.address);
-  await expect.poll(() => [...versions.values()].at(-1)).toBe('activated');
-  await takes('third');
 });

@@ -31,6 +31,12 @@ export const push: Push = {
     const registration = await appWorker();
     if (!registration?.pushManager) throw new NotAvailable('Push');
     const { vapidKey, ...settings } = pushProject;
+    const subscribed = registration.pushManager.subscribe({
+      userVisibleOnly: true,
+      applicationServerKey: vapidKey,
+    });
+    // The browser keeps to the key of an earlier build, by which the server no longer reaches it.
+    await subscribed.catch((error) => (error.name === 'InvalidStateError' ? endTokens() : undefined));
     const [{ initializeApp }, { getMessaging, getToken }] = await Promise.all([
       import('@firebase/app'),
       import('@firebase/messaging'),

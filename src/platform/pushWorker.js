@@ -7,6 +7,8 @@ const PUSH_SCRIPT = '%PUSH_SCRIPT%';
 self.addEventListener('install', (event) => {
   // Later a worker can load only what it loaded while it was installed, but that without a connection, too.
   event.waitUntil((async () => importScripts(PUSH_SCRIPT))());
+  // Phones keep the app open for weeks, and the worker until now may know nothing of push messages.
+  self.skipWaiting();
 });
 
 self.addEventListener('push', (event) => {
