@@ -5,6 +5,7 @@ import type { Subsystem } from '../gateway/subsystem';
 import type { AppState } from '../platform/appState';
 import type { Folder } from '../platform/files';
 import type { ForegroundService } from '../platform/foregroundService';
+import { releasePictures } from '../platform/heldPictures';
 import type { FileTransfers } from '../platform/http';
 import { whenIdle } from '../platform/idle';
 import type { KeepAwake } from '../platform/keepAwake';
@@ -197,6 +198,7 @@ export function createMedia(gateway: Gateway, hosts: MediaHosts) {
     async forget() {
       sends.endAll();
       client.endAll();
+      releasePictures();
       begunUploads.forget();
       retentions.forget();
       await Promise.all([store.forget(), sending.forget()]);

@@ -1,5 +1,6 @@
 import type { MediaKeyEntry } from '../../e2e/mediaKeys/sendKeys';
 import { isDiskFull } from '../../platform/files';
+import { nameHeldPicture } from '../../platform/heldPictures';
 import { log } from '../../platform/log';
 import { nextTask } from '../../platform/nextTask';
 import type { ConversationRef } from '../../vocabulary/chat/places';
@@ -184,6 +185,7 @@ export function createUploads({ sync, io, store }: UploadHosts): Uploads {
         }
         const attachment = attachmentOf(item, mediaId, isDirect);
         attachments.push(attachment);
+        nameHeldPicture(item.file, mediaId);
         const kept = intake.put(attachment, item.file, 'own');
         // A Direct-only item is on no server: this copy is the only one.
         if (isDirect) await kept.then(() => intake.rememberName(mediaId, item.name));

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { View } from 'react-native';
 import { useFileAddress } from '../../../state/hooks/useFileAddress';
+import { useHeldPicture } from '../../../state/hooks/useHeldPicture';
 import { createStyles } from '../../createStyles';
 import type { IconName } from '../../Icon';
 import { colors, radius, space } from '../../theme';
@@ -13,9 +14,17 @@ interface ThumbnailProps {
   readonly size: number;
 }
 
-/** The preview of a picture that is stored on this device. */
-export function Thumbnail({ file, name, size }: ThumbnailProps) {
-  const url = useFileAddress(file);
+/** The preview of a picture that is ready to be sent. It goes on being shown as part of its message. */
+export const Thumbnail = (props: ThumbnailProps) => (
+  <Preview {...props} url={useHeldPicture(props.file, props.file)} />
+);
+
+/** The preview of a picture as it was picked, which may be much larger than what is sent of it. */
+export const PickedThumbnail = (props: ThumbnailProps) => (
+  <Preview {...props} url={useFileAddress(props.file)} />
+);
+
+function Preview({ url, name, size }: Omit<ThumbnailProps, 'file'> & { readonly url: string | null }) {
   const [isBroken, setBroken] = useState(false);
   return (
     <View role="img" aria-label={name} style={[styles.thumbnail, { width: size, height: size }]}>

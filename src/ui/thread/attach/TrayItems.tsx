@@ -7,7 +7,7 @@ import { HitArea } from '../../controls/HitArea';
 import { createStyles } from '../../createStyles';
 import { Icon } from '../../Icon';
 import { colors, space } from '../../theme';
-import { ItemChip, Thumbnail } from './ItemFace';
+import { ItemChip, PickedThumbnail, Thumbnail } from './ItemFace';
 import { placeholderLine } from './trayTexts';
 
 interface TrayItemsProps {
@@ -54,7 +54,7 @@ export const TrayItems = ({ items, placeholders, busy, onRemove }: TrayItemsProp
         }
       >
         {pick.kind === 'image' && pick.file ? (
-          <Thumbnail file={pick.file} name={pick.name} size={ITEM} />
+          <PickedThumbnail file={pick.file} name={pick.name} size={ITEM} />
         ) : (
           <ItemChip
             icon={pick.kind === 'video' ? 'video' : 'file'}

@@ -1,6 +1,5 @@
 import { Pressable, type StyleProp, View, type ViewStyle } from 'react-native';
 import type { PictureSubject } from '../../../media/viewer/shownPicture';
-import { useFileAddress } from '../../../state/hooks/useFileAddress';
 import { useStore } from '../../../state/hooks/useStore';
 import { createStyles } from '../../createStyles';
 import { colors, radius } from '../../theme';
@@ -9,7 +8,7 @@ import { useConversation } from '../threadContext';
 import { Picture } from './Picture';
 import { PictureFace } from './PictureFace';
 import { placeholderFor } from './placeholder';
-import { useShownPicture } from './useMedia';
+import { usePictureAddress, useShownPicture } from './useMedia';
 
 interface MediaTileProps extends PictureSubject {
   /** Label for screen readers. */
@@ -26,7 +25,7 @@ export function MediaTile(props: MediaTileProps) {
   const { attachment, name = 'Image', loadsByItself = false, onOpen, onLongPress, style } = props;
   const picture = useShownPicture(props, { loadsByItself, persists: true });
   const view = useStore(picture);
-  const url = useFileAddress(view.file);
+  const url = usePictureAddress(props, view.file);
   const canRequest = useConversation(({ media }) => media?.offers().canRequest ?? false);
   const { uri, color, isTransparent } = placeholderFor(attachment.blurhash);
   return (

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { type PictureManner, type PictureSubject, ShownPicture } from '../../../media/viewer/shownPicture';
 import { systemClock } from '../../../platform/clock';
+import { useHeldPicture } from '../../../state/hooks/useHeldPicture';
 import { useStore } from '../../../state/hooks/useStore';
 import type { Attachment } from '../../../vocabulary/files/media';
 import type { ConversationMedia } from '../conversation';
@@ -32,4 +33,13 @@ export function useShownPicture(subject: PictureSubject, manner: PictureManner):
   );
   useEffect(() => picture.start(), [picture]);
   return picture;
+}
+
+/** The URL of such a picture, once it can be shown. */
+export function usePictureAddress(
+  { attachment, senderId }: PictureSubject,
+  file: Blob | null,
+): string | null {
+  const { client } = useMedia();
+  return useHeldPicture(attachment.mediaId, file, client.isLocal(attachment, senderId));
 }

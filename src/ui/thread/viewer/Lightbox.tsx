@@ -2,7 +2,6 @@ import { useEffect, useMemo, useState } from 'react';
 import { View } from 'react-native';
 import { LightboxPager, type PagedPictures, type PagerActions } from '../../../media/viewer/lightboxPager';
 import type { PictureSubject } from '../../../media/viewer/shownPicture';
-import { useFileAddress } from '../../../state/hooks/useFileAddress';
 import { useGiven } from '../../../state/hooks/useGiven';
 import { useSameRecord } from '../../../state/hooks/useSameRecord';
 import { useStore } from '../../../state/hooks/useStore';
@@ -17,7 +16,7 @@ import { colors, iconSize, radius, space, typeScale } from '../../theme';
 import { Picture } from '../media/Picture';
 import { PictureFace } from '../media/PictureFace';
 import { placeholderFor } from '../media/placeholder';
-import { useMedia, useShownPicture } from '../media/useMedia';
+import { useMedia, usePictureAddress, useShownPicture } from '../media/useMedia';
 import { useConversation } from '../threadContext';
 
 const SAVED_MS = 4000;
@@ -97,7 +96,7 @@ function Page({ picture: subject, place, failedAtEnd, onShowInChat, onClose }: P
   const { client } = useMedia();
   const picture = useShownPicture(subject, BY_TAP_ALONE);
   const view = useStore(picture);
-  const url = useFileAddress(view.file);
+  const url = usePictureAddress(subject, view.file);
   const canRequest = useConversation(({ media }) => media?.offers().canRequest ?? false);
   const { notice, showNotice } = useTransientNotice(SAVED_MS);
   const [isSaving, setSaving] = useState(false);

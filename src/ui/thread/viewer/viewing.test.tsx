@@ -1,8 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { type Locator, page } from 'vitest/browser';
-import { render } from 'vitest-browser-react';
+import { cleanup, render } from 'vitest-browser-react';
 import { thumbnailHash } from '../../../media/send/thumbnailHash';
 import { createMemoryFolder } from '../../../platform/doubles/files';
+import { releasePictures } from '../../../platform/heldPictures';
 import { pictures } from '../../../platform/pictures';
 import type { Attachment } from '../../../vocabulary/files/media';
 import { colors } from '../../theme';
@@ -11,6 +12,7 @@ import { type ConversationChange, sampleConversation, sampleMessage } from '../d
 import { ThreadScreen } from '../ThreadScreen';
 
 beforeEach(() => {
+  releasePictures();
   vi.spyOn(console, 'warn').mockImplementation(() => {});
 });
 
@@ -56,6 +58,26 @@ test('a picture that the server has lost can be requested, in its message and in
   await button('Image expired on the server. Request it again').click();
   await expect.element(page.getByText('Requested…')).toBeVisible();
   expect(requestMedia).toHaveBeenCalledWith('group:crew', 'm1', 'a');
+});
+
+test('a conversation that opens again shows its pictures from the first frame', async () => {
+  const held = sampleMedia();
+  const attachment = sampleAttachment('a');
+  await held.store.intake().put(attachment, picture, 'received');
+  const history = { messages: [message(1, 'noor', [attachment])] };
+  await open(held, { history });
+  await expect.element(button('Image, open full screen')).toBeInTheDocument();
+  await cleanup();
+
+  const isLoaded: (boolean | undefined)[] = [];
+  const watch = new MutationObserver(() => {
+    const tile = page.getByTestId('media-tile-a').query();
+    if (tile) isLoaded.push(tile.querySelector('img')?.complete);
+  });
+  watch.observe(document.body, { childList: true, subtree: true });
+  await open(held, { history });
+  await expect.poll(() => isLoaded[0]).toBe(true);
+  watch.disconnect();
 });
 
 test('a direct-only attachment is requested on demand, and shown once it has arrived', async () => {
