@@ -294,8 +294,8 @@ test('a message that went out just before the app ended does not come back', asy
   drafts.takeDraft(KEY);
   drafts.noteWriting();
   await uploading();
+  await vi.waitFor(async () => expect(await kept.store.get('sends')).toContain(' Look '));
   const noted = await kept.store.get('sends');
-  expect(noted).toContain(' Look ');
   finish(done);
   await outcome;
   await vi.waitFor(() => expect(kept.media.names()).toEqual([]));
@@ -304,21 +304,6 @@ test('a message that went out just before the app ended does not come back', asy
   const next = start(kept);
   await next.sends.restore();
   expect(next.draft()).toBeNull();
-});
-
-test('a file goes out as it was picked, whatever became of it since', async () => {
-  const kept = disk();
-  const { drafts, sends, message, upload, uploading } = start(kept);
-  const picked = preparedVideo('film');
-  const draft = { text: '', picked: [], retention: null, uploadError: null, uploadRefusal: null };
-  drafts.stashDraft(KEY, { ...draft, tray: [picked] }, () => {});
-  await vi.waitFor(() => expect(kept.media.names()).toHaveLength(1));
-  // What the browser does with a file that another app has changed, moved or deleted.
-  vi.spyOn(picked.file, 'arrayBuffer').mockRejectedValue(new DOMException('Changed', 'NotReadableError'));
-  void sends.send(message(), [picked]);
-  await uploading();
-  const [{ items }] = upload.mock.lastCall as unknown as [{ items: readonly PreparedMedia[] }];
-  expect((await items[0]!.file.arrayBuffer()).byteLength).toBe(100);
 });
 
 test('signing out leaves nothing of what is still being copied', async () => {

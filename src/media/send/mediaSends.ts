@@ -43,7 +43,7 @@ export type MediaSendOutcome =
 export interface MediaSendHosts {
   readonly clock: Clock;
   readonly running: RunningSends;
-  readonly unsent: Pick<UnsentMedia, 'note' | 'giveBack' | 'asPicked'>;
+  readonly unsent: Pick<UnsentMedia, 'note' | 'giveBack'>;
   readonly retentions: Pick<SentRetentions, 'note'>;
   readonly uploads: Uploads;
   readonly picking: Pick<Picking, 'prepare'>;
@@ -123,9 +123,7 @@ export class MediaSends {
     // with the last note.
     const strikeOut = unsent.note(message, items);
     const { ref, keepFor: retention, text, extras, post } = message;
-    const picked = await unsent.asPicked(items);
-    if (!send.isCurrent()) return { kind: 'returned' };
-    const result = await uploads.upload({ ref, items: picked, retention, signal, onProgress: send.report });
+    const result = await uploads.upload({ ref, items, retention, signal, onProgress: send.report });
     if (!send.isCurrent()) return { kind: 'returned' };
     if (!result.ok || signal.aborted) {
       if (result.ok) uploads.discard(result.media.attachments);

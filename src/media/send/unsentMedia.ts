@@ -128,11 +128,6 @@ export class UnsentMedia {
     this.kept.change(() => []);
   }
 
-  /** The items with the copies made here in place of the person's own files, which may have changed or gone since. */
-  async asPicked(items: readonly PreparedMedia[]): Promise<readonly PreparedMedia[]> {
-    return Promise.all(items.map(async (item) => (item.kind && (await this.read(item))) || item));
-  }
-
   private isNoted(itemId: string): boolean {
     return this.entries.get().some(({ items }) => items.some(({ id }) => id === itemId));
   }

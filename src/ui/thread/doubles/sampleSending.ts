@@ -44,7 +44,7 @@ export function sampleSending() {
     clock: systemClock,
     running,
     retentions,
-    unsent: { note: () => () => {}, giveBack: async () => {}, asPicked: async (items) => items },
+    unsent: { note: () => () => {}, giveBack: async () => {} },
     uploads: { upload, discard() {} },
     picking: { prepare },
     drafts,
