@@ -51,7 +51,7 @@ export function CallWindow({ shown, view, leave, leaveApp }: CallWindowProps) {
   };
   const label = shown === 'ring' ? 'Incoming call' : 'Call';
   return (
-    <ModalWindow label={label} onBack={goBack} onClose={callPlace.minimise}>
+    <ModalWindow readOut label={label} onBack={goBack} onClose={callPlace.minimise}>
       <NewlyShown question={shown} style={styles.window}>
         {/* Takes the focus itself: the next key would press a button that had it. */}
         <View ref={face} tabIndex={-1} role="group" aria-label={label} style={styles.window}>

@@ -18,7 +18,7 @@ function AlertWindow({ request, queue }: { request: AlertRequest; queue: Dialogs
   const { id, title, message, buttons, byItself } = request;
   const dismiss = () => queue.dismiss(id);
   return (
-    <ModalWindow alert readFirst={byItself} label={title || message} onBack={dismiss}>
+    <ModalWindow alert readOut readFirst={byItself} label={title || message} onBack={dismiss}>
       <View style={styles.window}>
         <View aria-hidden testID="alert-backdrop" style={styles.backdrop} {...{ onClick: dismiss }} />
         <View style={styles.panel}>

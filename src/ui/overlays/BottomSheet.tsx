@@ -60,7 +60,7 @@ export function BottomSheet({
   const { height: windowHeight } = useWindowDimensions();
   const room = sheetRoom({ windowHeight, insets, statusBar: StatusBar.currentHeight, extraBottomPad });
   return (
-    <ModalWindow long onBack={onBack} onClose={onClose} label={accessibilityLabel}>
+    <ModalWindow onBack={onBack} onClose={onClose} label={accessibilityLabel}>
       <View style={styles.window}>
         {/* Beside the panel instead of around it, so that touches on the panel don't close the sheet. Not a Pressable, which would take the focus. */}
         <View aria-hidden testID="sheet-backdrop" style={styles.backdrop} {...{ onClick: onClose }} />

@@ -22,8 +22,8 @@ interface ModalWindowProps {
   label?: string;
   /** Doesn't wait for a call in front of the app to end, and stays above windows that open later. */
   alert?: boolean;
-  /** For a window with much in it: as it opens, screen readers only say its name. Of others, they read all the text. */
-  long?: boolean;
+  /** For what has to be answered: as it opens, screen readers read all of it. Of other windows, they say the name. */
+  readOut?: boolean;
   /** For what appears by itself, not because of a press: it ignores presses until it could be read. */
   readFirst?: boolean;
   children: ReactNode;
@@ -39,12 +39,20 @@ export function ModalWindow(props: ModalWindowProps) {
 }
 
 function OpenWindow(props: ModalWindowProps) {
-  const { onBack, onClose = onBack, label, alert = false, long = false, readFirst = false, children } = props;
+  const {
+    onBack,
+    onClose = onBack,
+    label,
+    alert = false,
+    readOut = false,
+    readFirst = false,
+    children,
+  } = props;
   useOpenOverlay(onClose);
   useEffect(listenForBack, []);
   const content = useRef<View>(null);
   const dialog = useRef<Modal>(null);
-  useEffect(() => inheritFocus(content.current, (long ? dialog : content).current), [long]);
+  useEffect(() => inheritFocus(content.current, (readOut ? content : dialog).current), [readOut]);
   // Read before react-native-web does: by then, the pressed button may be disabled and without the focus.
   const [before] = useState(focused);
   useEffect(() => () => returnFocus(before), [before]);

@@ -19,7 +19,7 @@ interface ScreenWindowProps {
 export function ScreenWindow({ label, onClose, testID, children }: ScreenWindowProps) {
   const { top, left, right } = useSafeInsets();
   return (
-    <ModalWindow long onBack={onClose} label={label}>
+    <ModalWindow onBack={onClose} label={label}>
       <View
         testID={testID}
         style={[
