@@ -46,6 +46,7 @@ export class SecretDmController implements Readable<SecretDmState> {
   private readonly ends: readonly (() => void)[];
   private known = '';
   private wasClaimed = false;
+  private wasListed = false;
   private untrusted = new Set<string>();
   private readonly devices = new Map<string, RosterPin['devices']>();
 
@@ -137,6 +138,7 @@ export class SecretDmController implements Readable<SecretDmState> {
       this.threads.reset();
       this.known = '';
       this.wasClaimed = false;
+      this.wasListed = false;
       this.untrusted = new Set();
       this.devices.clear();
       this.core.reset();
@@ -183,6 +185,10 @@ export class SecretDmController implements Readable<SecretDmState> {
       if (vault?.kind === 'certified') void this.seeding.run();
     }
     this.opening.reopenWaiting();
+    const isListed = vault?.kind === 'certified';
+    // This device may have loaded messages before it got its keys.
+    if (isListed && !this.wasListed) this.opening.reopenNoKey();
+    this.wasListed = isListed;
     this.followDevices();
   }
 

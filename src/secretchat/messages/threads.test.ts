@@ -63,6 +63,20 @@ test('older messages can be read also if more than a page of new ones came befor
   expect(again.reads(ada.id)).toEqual(['read before', ...texts]);
 });
 
+test('a phone that is let in reads all that it had loaded before', async () => {
+  pageSizesIn(people.world).messages = 2;
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  const texts = ['one', 'two', 'three', 'four', 'five'];
+  for (const text of texts) void ada.chats.sending.send(ben.id, text);
+  await people.until('Ben hears', () => ben.news.length === texts.length);
+  const tablet = people.phone(ben.account);
+  await people.until('it is signed in', () => tablet.identity.state.ownSettled);
+  await readBack(tablet, ada.id);
+  expect(new Set(tablet.reads(ada.id))).toEqual(new Set(['[no-key]']));
+  await people.letIn(ben, tablet);
+  await people.until('it reads them', () => tablet.reads(ada.id).join() === texts.join());
+});
+
 test('a reader stays in old messages when the phone reconnects', async () => {
   pageSizesIn(people.world).messages = 4;
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
