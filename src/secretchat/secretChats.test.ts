@@ -209,6 +209,14 @@ test('a message written while this phone was being removed can be sent once it i
   await allRead(['too late'], [ben, ada.id], [tablet, ben.id]);
 });
 
+test('what a phone has opened goes with the secret chats, at once', async () => {
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  void ben.chats.sending.send(ada.id, 'for this phone only');
+  await allRead(['for this phone only'], [ada, ben.id]);
+  expect(await people.outcome(ada.identity.ownDevices.leave())).toBe('ok');
+  await allRead(['[no-key]'], [ada, ben.id]);
+});
+
 test('a recovery key brings everything back on an empty phone', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   void ada.chats.sending.send(ben.id, 'keep this');

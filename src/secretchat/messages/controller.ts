@@ -7,6 +7,7 @@ import type { LimitsLines } from '../limitsLines';
 import type { LookedAt } from '../lookedAt';
 import type { SecretSyncController } from '../sync/controller';
 import type { SyncCore } from '../sync/syncCore';
+import type { SecretVaultView } from '../vault/types';
 import { Backfill } from './backfill';
 import { Ciphertexts } from './ciphertexts';
 import { Editing } from './editing';
@@ -46,7 +47,7 @@ export class SecretDmController implements Readable<SecretDmState> {
   private readonly ends: readonly (() => void)[];
   private known = '';
   private wasClaimed = false;
-  private wasListed = false;
+  private vaultKind: SecretVaultView['kind'] | undefined;
   private untrusted = new Set<string>();
   private readonly devices = new Map<string, RosterPin['devices']>();
 
@@ -138,7 +139,7 @@ export class SecretDmController implements Readable<SecretDmState> {
       this.threads.reset();
       this.known = '';
       this.wasClaimed = false;
-      this.wasListed = false;
+      this.vaultKind = undefined;
       this.untrusted = new Set();
       this.devices.clear();
       this.core.reset();
@@ -185,11 +186,21 @@ export class SecretDmController implements Readable<SecretDmState> {
       if (vault?.kind === 'certified') void this.seeding.run();
     }
     this.opening.reopenWaiting();
-    const isListed = vault?.kind === 'certified';
-    // This device may have loaded messages before it got its keys.
-    if (isListed && !this.wasListed) this.opening.reopenNoKey();
-    this.wasListed = isListed;
+    this.followOwnKeys(vault?.kind);
     this.followDevices();
+  }
+
+  private followOwnKeys(kind: SecretVaultView['kind'] | undefined): void {
+    const before = this.vaultKind;
+    if (kind === before) return;
+    this.vaultKind = kind;
+    // This device may have loaded messages before it got its keys.
+    if (kind === 'certified') this.opening.reopenNoKey();
+    // The person took the secret chats off this device, so what it had opened goes as well.
+    if (kind === 'none' && before) {
+      this.opening.reset();
+      for (const peerId of this.core.state.byPeer.keys()) this.opening.reopenThread(peerId);
+    }
   }
 
   private followDevices(): void {
