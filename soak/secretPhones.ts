@@ -82,10 +82,19 @@ function putOut({ written }: Life, side: Side, gone: readonly Phone[]): void {
   side.out.push(...gone.map((phone) => ({ phone, before: [...written] })));
 }
 
+/** The secret chats were taken off the phone, whose app goes on. */
+const hasLeft = ({ identity }: Phone): boolean => identity.state.vault?.kind === 'none';
+
 async function signIn({ people, freshAt, missed }: Life, account: Phone['account'], kept?: KeptByPhone) {
   const phone = people.phone(account, kept);
   missed.set(phone.kept, freshAt);
   await people.until('it is signed in', () => phone.identity.state.ownSettled);
+  return phone;
+}
+
+async function comeBack(life: Life, phone: Phone): Promise<Phone> {
+  life.missed.set(phone.kept, life.freshAt);
+  await reconnect(life, [phone]);
   return phone;
 }
 
@@ -94,6 +103,7 @@ async function newcomer(life: Life, { phones, out }: Side): Promise<Phone> {
   const { account } = phones[0]!;
   const [found] = life.roll(2) ? out.splice(0, 1) : [];
   if (!found) return signIn(life, account);
+  if (hasLeft(found.phone)) return comeBack(life, found.phone);
   found.phone.end();
   return signIn(life, account, {
     ...found.phone.kept,
@@ -129,6 +139,16 @@ const putOutBy =
     if (way === 'lostOrStolen') delete side.code;
     return `${nameOf(stays)} puts ${nameOf(goes)} out: ${way}`;
   };
+
+/** The person takes the secret chats off a phone, and may find a way back to them there. */
+export async function leave(life: Life, side: Side): Promise<string> {
+  if (side.phones.length === 1) await letIn(life, side);
+  const phone = pick(life.roll, side.phones);
+  if (side.phones.length === 1 || !(await reconnect(life, [phone]))) return 'nothing';
+  const outcome = await life.people.outcome(phone.identity.ownDevices.leave());
+  putOut(life, side, [phone]);
+  return `${nameOf(phone)} leaves: ${outcome}`;
+}
 
 async function saveKey(life: Life, side: Side): Promise<string> {
   const phone = pick(life.roll, side.phones);
@@ -198,7 +218,9 @@ async function startFreshSlowly(life: Life, side: Side): Promise<string> {
   const { people, roll } = life;
   if (side.phones.length === PHONES_MAX || !(await reconnect(life, side.phones))) return 'nothing';
   const [host] = side.phones as [Phone];
-  const phone = await signIn(life, host.account);
+  const [left] = side.out.filter((gone) => hasLeft(gone.phone));
+  if (left) side.out = side.out.filter((gone) => gone !== left);
+  const phone = left ? await comeBack(life, left.phone) : await signIn(life, host.account);
   await people.outcome(phone.identity.ownDevices.startFresh());
   await pass(people, roll(3) * DAY_MS);
   const way = pick(roll, ['is let in', side.code ? 'uses the key' : 'is let in', 'waits']);

@@ -7,6 +7,7 @@ import { MAX_RESYNC_CUTS } from '../src/vocabulary/chat/history';
 import { DAY_MS } from '../src/vocabulary/dates/calendar';
 import {
   type Life,
+  leave,
   lookAt,
   lookInto,
   nameOf,
@@ -73,6 +74,8 @@ async function live(seed: number, diary: string[]): Promise<readonly string[]> {
   ];
   // Only a few kinds in each run, so that each happens again and again.
   const habits = [() => restart(life), ...Array.from({ length: 3 }, () => pick(roll, steps))];
+  // Not in every run, so that the others stay as they were.
+  if (seed % 5 === 2) habits.push(() => leave(life, sides[0]!));
   if (messages === CORRECTED_PAGE) habits.push(() => correct(life));
   if (messages === COMMUTED_PAGE) habits.push(() => commute(life));
   for (let step = 0; step < STEPS; step++) {
