@@ -40,11 +40,11 @@ async function adasPhone(flow: Flow, permissions: readonly 'microphone'[] = []) 
 
 /** A device without a screen, for what others do meanwhile. Returns what sends a frame from there. */
 function deviceOf(flow: Flow, name: string) {
-  const { hub } = flow.server;
   const account = accountOf(flow, name);
-  const session = openSession(hub.world, account.id);
+  const session = openSession(flow.server.world, account.id);
   const device: Client = { account, session, presence: 'online', mobile: false, send() {}, close() {} };
   return (type: string, fields: object) => {
+    const { hub } = flow.server;
     for (const { frames } of hub.concerns) frames?.[type]?.(device, { type, ...fields }, hub);
   };
 }
@@ -60,7 +60,7 @@ function places({ server: { world } }: Flow) {
 test('the closed app tells of messages, mentions and events, but not of muted conversations; a tap opens the place', async ({
   flow,
 }) => {
-  const { world, hub } = flow.server;
+  const { world } = flow.server;
   const phone = await adasPhone(flow);
   await open(phone.first, 'Weekend hike');
   await button(phone.first, 'More for Weekend hike').click();
@@ -74,8 +74,11 @@ test('the closed app tells of messages, mentions and events, but not of muted co
   const { club, general, hike } = places(flow);
   ben('group-send', { ...hike, body: 'Never heard' });
   ben('channel-send', { ...general, body: 'Just talking' });
-  ben('dm-send', { toUserId, body: 'Lunch at 1 & cake?' });
-  await expect.poll(() => phone.told).toEqual(['Ben: Lunch at 1 & cake?']);
+  // The phone can't load anything while the app's host is down.
+  await flow.outage(async () => {
+    ben('dm-send', { toUserId, body: 'Lunch at 1 & cake?' });
+    await expect.poll(() => phone.told).toEqual(['Ben: Lunch at 1 & cake?']);
+  });
   ben('channel-send', { ...general, body: '@Ada?', mentions: [{ userId: toUserId, name: 'Ada' }] });
   const mention = '#general · Lakeside Club: Ben: @Ada?';
   await expect.poll(() => phone.told.slice(1)).toEqual([mention]);
@@ -89,7 +92,7 @@ test('the closed app tells of messages, mentions and events, but not of muted co
   const seen = () => Array.from(phone.shade.values(), ({ text }) => text);
   await expect.poll(seen).toEqual([mention, 'Standup: Starting now']);
 
-  const reached = sessionsOf(toUserId, hub).find((session) => session.push)!;
+  const reached = sessionsOf(toUserId, flow.server.hub).find((session) => session.push)!;
   reached.push = { ...reached.push!, notifKey: Buffer.alloc(32).toString('base64') };
   ben('dm-send', { toUserId, body: 'Under another key' });
   await expect.poll(() => phone.told.slice(3)).toEqual(['Rozerivu: New message']);
@@ -172,8 +175,11 @@ test('a closed phone rings until the call is declined, given up or answered, and
   const { id: toUserId } = accountOf(flow, 'Ada');
   const cleo = deviceOf(flow, 'Cleo');
   cleo('call-invite', { toUserId, roomId: 'second', kind: 'voice' });
-  cleo('dm-send', { toUserId, body: 'Call me' });
-  await expect.poll(() => phone.told.slice(before)).toContain('Cleo: Call me');
+  // A ring would come before the second message.
+  for (const body of ['Call me', 'Please']) {
+    cleo('dm-send', { toUserId, body });
+    await expect.poll(() => phone.told.slice(before)).toContain(`Cleo: ${body}`);
+  }
   expect(phone.told.slice(before)).not.toContain(ringing);
 });
 
@@ -213,6 +219,8 @@ test('the server reaches a phone once its person allows it, and no longer after 
   for (const session of sessionsOf(accountOf(flow, 'Ada').id, flow.server.hub)) delete session.push;
   await page.reload();
   await expect.poll(() => tokensOf(flow, 'Ada')).toHaveLength(1);
+  const [token = ''] = tokensOf(flow, 'Ada');
+  expect(phone.service.reaches(token)).toBe(true);
 
   phone.service.isOnline = false;
   await phone.context.setOffline(true);
@@ -220,6 +228,7 @@ test('the server reaches a phone once its person allows it, and no longer after 
   await button(page, 'Sign out').click();
   await answer(page, 'Sign out').click();
   await button(page, 'Sign in').waitFor();
+  await expect.poll(() => phone.service.reaches(token)).toBe(false);
   await phone.context.setOffline(false);
   phone.service.isOnline = true;
   await enter(page, 'ben');

@@ -19,8 +19,8 @@ export interface PhoneOptions {
   readonly permissions?: readonly ('notifications' | 'microphone' | 'camera' | 'screen-wake-lock')[];
   /** Runs in the page before the app. Only its source text gets there, so it can't use anything else of its file. */
   readonly beforeApp?: (() => void) | string;
-  /** Prepares the phone before the app opens. */
-  readonly prepare?: (context: BrowserContext) => Promise<void>;
+  /** Prepares the phone before the app opens. `watch` is for windows that open later: it notes their errors, too. */
+  readonly prepare?: (context: BrowserContext, watch: (page: Page) => void) => Promise<void>;
   /** The phone's time zone, such as "Europe/Lisbon". */
   readonly zone?: string;
 }
@@ -96,17 +96,20 @@ export async function startFlow(
     if (beforeApp) {
       await context.addInitScript(typeof beforeApp === 'string' ? { content: beforeApp } : beforeApp);
     }
-    await prepare?.(context);
     ends.push(() => context.close());
     const note = (text: string) => {
       if (!expected.some((pattern) => pattern.test(text))) problems.push(text);
     };
+    const watch = (page: Page) => {
+      page.on('pageerror', (error) => note(error.stack || String(error)));
+      page.on('console', (message) => {
+        if (message.type() === 'error') note(`${message.text()} (${message.location().url})`);
+      });
+    };
+    await prepare?.(context, watch);
     const page = await context.newPage();
     pages.push(page);
-    page.on('pageerror', (error) => note(error.stack || String(error)));
-    page.on('console', (message) => {
-      if (message.type() === 'error') note(`${message.text()} (${message.location().url})`);
-    });
+    watch(page);
     await page.goto(address);
     return page;
   };

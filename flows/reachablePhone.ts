@@ -115,6 +115,7 @@ export async function reachablePhone(flow: Flow, options: PhoneOptions) {
   /** The notifications that the person sees now, by tag. */
   const shade = new Map<string, Notice>();
   let context!: BrowserContext;
+  let watch!: (page: Page) => void;
 
   const take = ({ shown, removed, opened }: Report) => {
     if (shown) {
@@ -122,13 +123,18 @@ export async function reachablePhone(flow: Flow, options: PhoneOptions) {
       shade.set(shown.tag, shown);
     }
     if (removed !== undefined) shade.delete(removed);
-    if (opened) void context.newPage().then((page) => page.goto(opened));
+    if (opened) void openWindow(opened);
+  };
+  const openWindow = async (address: string) => {
+    const page = await context.newPage();
+    watch(page);
+    await page.goto(address);
   };
 
   const first = await flow.phone({
     ...options,
-    async prepare(made) {
-      context = made;
+    async prepare(...made) {
+      [context, watch] = made;
       context.on('console', (message) => {
         const [mark, report] = message.text().split(/ (.*)/s);
         if (mark === MARK) take(JSON.parse(report ?? ''));
