@@ -45,9 +45,9 @@ export const pickers: Pickers = {
 };
 
 /**
- * The contents of a picked file, to be called as soon as it is picked. Android's photo picker and cloud storages name
- * another date for a file each time they are asked: the browser then takes it for changed, and refuses to read it from
- * the next second on.
+ * The contents of a picked file, to be called as soon as it is picked. Android's photo picker and cloud storages may
+ * name another date for the same file a moment later: the browser then takes it for changed, and refuses to read it.
+ * Only a reading that has begun goes on.
  */
 export async function copyPicked(file: Blob): Promise<Blob> {
   const address = URL.createObjectURL(file);
