@@ -44,6 +44,13 @@ test.each([
   expect(system.told).toHaveLength(count);
 });
 
+test('a call that is over as soon as the phone hears of it leaves nothing', async () => {
+  call('a');
+  ringer.cancel('a');
+  await afterSeconds(10);
+  expect(system.shown.size).toBe(0);
+});
+
 test('what another call has left behind keeps no call from ringing, and the end of that call doesn’t end it', async () => {
   await notifications.display({
     id: RINGING,

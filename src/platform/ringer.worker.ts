@@ -23,6 +23,7 @@ function createNotificationRinger(): Ringer {
     // is only a left one, from when the system ended the browser while it rang.
     if ((await shown())?.callTag === own.callTag) return;
     for (let passed = 0; passed < RING_FOR_MS; passed += RING_EVERY_MS) {
+      if (ringing !== own) return;
       await notifications.display({
         id: RINGING,
         channelId: 'calls-v1',
@@ -36,9 +37,9 @@ function createNotificationRinger(): Ringer {
       });
       await new Promise((resolve) => setTimeout(resolve, RING_EVERY_MS));
       // The person has pressed it or swiped it away, or a page has taken over.
-      if ((await shown())?.title !== TITLE || ringing !== own) return;
+      if ((await shown())?.title !== TITLE) return;
     }
-    await notifications.cancel(RINGING);
+    if (ringing === own) await notifications.cancel(RINGING);
   }
 
   return {

@@ -75,9 +75,10 @@ test('a push message that can’t be decrypted shows a general text, even for a 
   expect(system.shown.size).toBe(0);
 });
 
-test('a message read elsewhere loses its notification', async () => {
-  await shownBy('msg', 'dm:ann');
-  await shownBy('msg-clear', 'dm:ann');
+test('a message read elsewhere loses its notification, also when the phone hears of both at once', async () => {
+  const n = await sealed({ v: 1, c: 'dm:ann', t: 'Ann', b: 'Hi' });
+  await Promise.all(['msg', 'msg-clear'].map((t) => handleWake({ t, n })));
+  expect(system.told).toHaveLength(1);
   expect(system.shown.size).toBe(0);
 });
 

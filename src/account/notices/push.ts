@@ -5,6 +5,7 @@ import { log } from '../../platform/log';
 import { isAppInFront } from '../../platform/pushMessages';
 import { runningCall } from '../../platform/runningCall';
 import { secureStore } from '../../platform/secureStore';
+import { createOpQueue } from '../../vocabulary/opQueue';
 import { createPrefs } from '../prefs';
 import { createMutes, isMutedIn } from './mutes';
 import { decryptNotifBlob } from './notifBlob';
@@ -75,8 +76,7 @@ const HANDLERS: Readonly<Record<PushWakeKind, (wake: PushWake) => unknown>> = {
   },
 };
 
-/** Resolves once everything that the message asks for is done. */
-export async function handleWake(wake: PushWake): Promise<void> {
+async function handle(wake: PushWake): Promise<void> {
   const { t: kind } = wake;
   if (!kind) return;
   if (!Object.hasOwn(HANDLERS, kind)) {
@@ -86,3 +86,9 @@ export async function handleWake(wake: PushWake): Promise<void> {
   // The open app tells of everything itself.
   if (REMOVING.has(kind) || !(await isAppInFront())) await HANDLERS[kind as PushWakeKind](wake);
 }
+
+/** A phone that was offline gets a call and its end at once, and the end must not overtake the call. */
+const { run: inOrder } = createOpQueue((error) => log.warn('[push] a message was not shown', error));
+
+/** Resolves once everything that the message asks for is done. */
+export const handleWake = (wake: PushWake): Promise<void> => inOrder(() => handle(wake));
