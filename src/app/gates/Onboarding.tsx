@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useState } from 'react';
 import { ActivityIndicator, Pressable, View } from 'react-native';
 import { canUseFullScreenIntent, hasRinger, openFullScreenIntentSettings } from '../../calls/callNotify';
+import { pushProject } from '../../platform/pushProject';
 import { useOnForeground } from '../../state/hooks/useIsForeground';
 import { createStyles } from '../../ui/createStyles';
 import {
@@ -26,8 +27,10 @@ const texts = hasRinger
       settings: "your phone's app settings",
     }
   : {
-      subtitle: 'A few permissions so that you miss nothing while Rozerivu is open.',
-      notifications: 'Show what is new while you use other apps. Nothing arrives once Rozerivu is closed.',
+      subtitle: `A few permissions so that you miss nothing${pushProject ? '' : ' while Rozerivu is open'}.`,
+      notifications: pushProject
+        ? 'Show messages and ring for calls, even when Rozerivu is closed.'
+        : 'Show what is new while you use other apps. Nothing arrives once Rozerivu is closed.',
       settings: "your browser's settings",
     };
 
