@@ -202,8 +202,13 @@ test('a hidden or frozen app and its push messages tell of everything once', asy
   ben('group-send', { ...hike, body: 'The page hears this first' });
   await expect.poll(() => phone.told.slice(2)).toEqual(['Weekend hike: Ben: The page hears this first']);
   phone.service.isOnline = true;
+
+  // The page knows who is calling, and the service worker may be faster.
+  ben('call-invite', { toUserId, roomId: 'room', kind: 'voice' });
+  await expect.poll(() => phone.shade.get('ringing')?.text).toBe('Ben: is calling…');
   ben('dm-send', { toUserId, body: 'The last one' });
-  await expect.poll(() => phone.told.slice(3)).toEqual(['Ben: The last one']);
+  const call = expect.stringMatching(/^(Incoming call|Ben: is calling…)/);
+  await expect.poll(() => phone.told.slice(3)).toEqual([call, 'Ben: The last one']);
 });
 
 test('the server reaches a phone once its person allows it, and no longer after a sign-out without a line', async ({

@@ -12,6 +12,8 @@ interface Notice {
   readonly tag: string;
   readonly text: string;
   readonly buttons: readonly string[];
+  /** Whether it came without a sound. */
+  readonly silent: boolean;
 }
 
 /** What the app does outside its pages. */
@@ -32,10 +34,11 @@ function reportOn(mark: string) {
   const show = prototype.showNotification;
   prototype.showNotification = async function (title, options) {
     await show.call(this, title, options);
-    const { tag, body, actions } = options as Required<NotificationOptions> & {
+    const { tag, body, actions, silent } = options as Required<NotificationOptions> & {
       readonly actions: readonly { readonly title: string }[];
     };
-    report({ shown: { tag, text: `${title}: ${body}`, buttons: actions.map((action) => action.title) } });
+    const buttons = actions.map((action) => action.title);
+    report({ shown: { tag, text: `${title}: ${body}`, buttons, silent: silent === true } });
   };
   const { close } = Notification.prototype;
   Notification.prototype.close = function () {
@@ -110,7 +113,7 @@ function createPushService() {
 export async function reachablePhone(flow: Flow, options: PhoneOptions) {
   const { world } = flow.server;
   const service = createPushService();
-  /** The texts of all notifications so far. */
+  /** The texts of all notifications that came with a sound. */
   const told: string[] = [];
   /** The notifications that the person sees now, by tag. */
   const shade = new Map<string, Notice>();
@@ -119,7 +122,7 @@ export async function reachablePhone(flow: Flow, options: PhoneOptions) {
 
   const take = ({ shown, removed, opened }: Report) => {
     if (shown) {
-      told.push(shown.text);
+      if (!shown.silent) told.push(shown.text);
       shade.set(shown.tag, shown);
     }
     if (removed !== undefined) shade.delete(removed);

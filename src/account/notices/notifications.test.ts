@@ -56,6 +56,18 @@ test('a notification goes with its message, or shows what else is unread without
   expect(await told()).toEqual([]);
 });
 
+test('a call of which the service worker has told gets the caller’s name without another sound', async () => {
+  const { system, display } = setUp();
+  const told = { id: 'ringing', channelId: 'calls-v1', title: 'Incoming call', body: '', callTag: 'a' };
+  await system.display(told);
+  await display.displayRinging('Ann', 'is calling…', 'a');
+  await display.displayRinging('Ben', 'is calling…', 'b');
+  expect(system.told.slice(1)).toMatchObject([
+    { title: 'Ann', silent: true },
+    { title: 'Ben', silent: false },
+  ]);
+});
+
 test('an edited message is told in its new words, with no other sound', async () => {
   const { clock, system, display } = setUp();
   const news = (body: string) => ({ title: 'Ann', body, messageId: 'one' });

@@ -219,7 +219,12 @@ export function createNotificationDisplay(system: Notifications, clock: Clock, t
 
     /** For a call that rings where the phone has no ringer of its own. */
     displayRinging: (name: string, line: string, callTag?: string) =>
-      run(() => display(CALLS, { id: RINGING, title: name, body: line }, { callTag })),
+      run(async () => {
+        const shown = (await system.displayed()).find(({ id }) => id === RINGING);
+        // The service worker may have told of the call already, but doesn't know who is calling.
+        const silent = callTag !== undefined && shown?.callTag === callTag;
+        await display(CALLS, { id: RINGING, title: name, body: line }, { callTag, silent });
+      }),
     cancelRinging: () => run(() => system.cancel(RINGING)),
 
     /** Shown for each call, however soon it follows the last. Cleared together with the messages. */
