@@ -1,5 +1,6 @@
 import { systemClock } from '../../../platform/clock';
 import { log } from '../../../platform/log';
+import { pushProject } from '../../../platform/pushProject';
 import { systemSettings } from '../../../platform/systemSettings';
 import { useMidnightRefresh } from '../../../state/hooks/useMidnightRefresh';
 import { useStore } from '../../../state/hooks/useStore';
@@ -27,6 +28,12 @@ const BUSY: SettingsEntry = {
 
 const BANNERS = 'A banner when a message arrives while you’re not in the app.';
 
+/** Whether people are told of calls even with the app closed. */
+const ringsWhenClosed = systemSettings.hasNotifications || pushProject !== null;
+const BLOCKED_HINT = ringsWhenClosed
+  ? 'Calls can’t ring while the app is closed, and messages show no banner. Tap to turn notifications on.'
+  : 'Messages show no banner while you’re not in the app. Tap to turn notifications on.';
+
 const openSystemPage = () =>
   void systemSettings
     .openNotifications()
@@ -45,16 +52,11 @@ function BlockedRow() {
       tone="danger"
       chevron
       label="Android is blocking Rozerivu’s notifications"
-      hint="Calls can’t ring while the app is closed, and messages show no banner. Tap to turn notifications on."
+      hint={BLOCKED_HINT}
       onPress={openSystemPage}
     />
   ) : (
-    <SettingsAction
-      tone="danger"
-      label="Notifications are off"
-      hint="Messages show no banner while you’re not in the app. Tap to turn notifications on."
-      onPress={allow}
-    />
+    <SettingsAction tone="danger" label="Notifications are off" hint={BLOCKED_HINT} onPress={allow} />
   );
 }
 
@@ -82,7 +84,7 @@ function NotificationsSection() {
       {self?.notificationsPaused && <BusyPausedRow until={self.busyUntil} />}
       <SettingsToggle
         label={MESSAGES.label}
-        hint={systemSettings.hasNotifications && !blocked ? `${BANNERS} Calls always ring.` : BANNERS}
+        hint={ringsWhenClosed && !blocked ? `${BANNERS} Calls always ring.` : BANNERS}
         value={messageNotifications}
         onChange={(on) => phone.prefs.set('messageNotifications', on)}
       />
