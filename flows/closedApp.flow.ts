@@ -203,12 +203,13 @@ test('a hidden or frozen app and its push messages tell of everything once', asy
   await expect.poll(() => phone.told.slice(2)).toEqual(['Weekend hike: Ben: The page hears this first']);
   phone.service.isOnline = true;
 
-  // The page knows who is calling, and the service worker may be faster.
+  // The page knows who is calling; the service worker may be faster, and rings on.
   ben('call-invite', { toUserId, roomId: 'room', kind: 'voice' });
   await expect.poll(() => phone.shade.get('ringing')?.text).toBe('Ben: is calling…');
   ben('dm-send', { toUserId, body: 'The last one' });
-  const call = expect.stringMatching(/^(Incoming call|Ben: is calling…)/);
-  await expect.poll(() => phone.told.slice(3)).toEqual([call, 'Ben: The last one']);
+  const isRing = (text: string) => /^(Incoming call|Ben: is calling…)/.test(text);
+  await expect.poll(() => phone.told.filter(isRing).length).toBeGreaterThan(1);
+  expect(phone.told.filter((text) => text === 'Ben: The last one')).toHaveLength(1);
 });
 
 test('the server reaches a phone once its person allows it, and no longer after a sign-out without a line', async ({

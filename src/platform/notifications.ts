@@ -17,17 +17,15 @@ export interface ShownNotification {
   channelId: string;
   /** Escaped as HTML, like the body: the phone's system reads mark-up there. */
   title: string;
+  body: string;
   /** The call that it tells of. */
   callTag?: string | undefined;
 }
 
 export interface NotificationContent extends ShownNotification {
-  body: string;
   actions?: readonly { title: string; pressActionId: string }[];
   /** Stays until it is cancelled. */
   ongoing?: boolean;
-  /** Only to be shown again, if it hasn't been removed or replaced meanwhile. */
-  isReminder?: boolean;
   /** What the button "decline" posts instead of opening the app. */
   decline?: { readonly url: string; readonly body: object } | undefined;
   /** Comes without a sound. */
@@ -42,8 +40,14 @@ export interface Notifications {
   allowed(): Promise<void>;
   createChannel(channel: { id: string; name: string }): Promise<void>;
   deleteChannel(id: string): Promise<void>;
-  /** Takes the place of one with the same id. Rejects without permission. */
-  display(content: NotificationContent): Promise<void>;
+  /**
+   * Takes the place of one with the same id; `mayReplace` is given that one, if there is any, and can prevent it. Rejects
+   * without permission.
+   */
+  display(
+    content: NotificationContent,
+    mayReplace?: (shown: ShownNotification | undefined) => boolean,
+  ): Promise<void>;
   displayed(): Promise<ShownNotification[]>;
   cancel(id: string): Promise<void>;
   onForegroundEvent(listener: (press: NotificationPress) => void): () => void;
@@ -129,10 +133,10 @@ export const notifications: Notifications = {
   // The browser has one channel for each site.
   createChannel: async () => {},
   deleteChannel: async () => {},
-  async display(content) {
+  async display(content, mayReplace) {
     if (readPermission() !== 'granted') throw new NotAvailable('Showing notifications');
     const { id, channelId, title, body, callTag, decline } = content;
-    const { actions = [], ongoing = false, silent = false, isReminder = false } = content;
+    const { actions = [], ongoing = false, silent = false } = content;
     const options = {
       body: unescapeHtml(body),
       icon: `${BASE}icons/icon-192.png`,
@@ -145,6 +149,7 @@ export const notifications: Notifications = {
         id,
         channelId,
         title,
+        body,
         callTag,
         decline,
         page: location.origin + location.pathname,
@@ -158,8 +163,7 @@ export const notifications: Notifications = {
       return;
     }
     await alone(async () => {
-      const shown = isReminder ? await registration.getNotifications({ tag: id }) : [];
-      if (isReminder && !shown.some(({ data }) => data.title === title && data.callTag === callTag)) return;
+      if (mayReplace && !mayReplace((await registration.getNotifications({ tag: id }))[0]?.data)) return;
       await registration.showNotification(unescapeHtml(title), {
         ...options,
         actions: actions.map((action) => ({ action: action.pressActionId, title: action.title })),
@@ -176,6 +180,7 @@ export const notifications: Notifications = {
         id,
         channelId,
         title: notification.title,
+        body: notification.body,
       })),
     ];
   },

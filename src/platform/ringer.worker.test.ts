@@ -31,10 +31,6 @@ test('a call rings again and again for a minute, and leaves nothing', async () =
 test.each([
   ['the person swipes it away', () => void system.shown.delete(RINGING)],
   ['the call ends', () => ringer.cancel('a')],
-  [
-    'a page tells who is calling',
-    () => notifications.display({ id: RINGING, channelId: 'calls-v1', title: 'Ben', body: '', callTag: 'a' }),
-  ],
 ])('a ring is over when %s', async (_, end) => {
   call('a');
   await afterSeconds(5);
@@ -64,4 +60,18 @@ test('what another call has left behind keeps no call from ringing, and the end 
   ringer.cancel('a');
   await afterSeconds(1);
   expect(system.shown.get(RINGING)?.callTag).toBe('b');
+});
+
+test('a hidden page adds who is calling, and the ring goes on with that', async () => {
+  call('a');
+  await notifications.display({
+    id: RINGING,
+    channelId: 'calls-v1',
+    title: 'Ben',
+    body: 'is calling…',
+    callTag: 'a',
+  });
+  await afterSeconds(30);
+  expect(system.told.at(-1)).toMatchObject({ title: 'Ben', body: 'is calling…', decline: expect.anything() });
+  expect(system.told.length).toBeGreaterThan(5);
 });

@@ -6,7 +6,6 @@ import type { Ringer } from './ringer';
 const RING_EVERY_MS = 4000;
 /** No caller waits longer. Chrome gives a worker 90 seconds for a push message. */
 const RING_FOR_MS = 60_000;
-const TITLE = 'Incoming call';
 
 interface Ring {
   readonly callTag: string;
@@ -19,25 +18,28 @@ function createNotificationRinger(): Ringer {
   const shown = async () => (await notifications.displayed()).find(({ id }) => id === RINGING);
 
   async function ring(own: Ring): Promise<void> {
-    // A hidden page may have been first: it rings by itself, and tells who is calling. The notification of another call
-    // is only a left one, from when the system ended the browser while it rang.
-    if ((await shown())?.callTag === own.callTag) return;
     for (let passed = 0; passed < RING_FOR_MS; passed += RING_EVERY_MS) {
-      if (ringing !== own) return;
-      await notifications.display({
+      // The notification of another call is left from when the system ended the browser while it rang.
+      const told = await shown();
+      const isTold = told?.callTag === own.callTag;
+      // The person has pressed it or swiped it away, or the app is in front and rings by itself.
+      if (ringing !== own || (passed > 0 && !isTold)) return;
+      const content = {
         id: RINGING,
         channelId: 'calls-v1',
-        title: TITLE,
-        body: 'Tap to see who is calling',
+        // A hidden page tells of the call, too, and knows who is calling.
+        title: isTold ? told.title : 'Incoming call',
+        body: isTold ? told.body : 'Tap to see who is calling',
         callTag: own.callTag,
         ongoing: true,
-        isReminder: passed > 0,
         decline: own.decline,
         actions: own.decline ? [{ title: 'Decline', pressActionId: 'decline' }] : [],
-      });
+      };
+      await notifications.display(
+        content,
+        (now) => ringing === own && now?.title === told?.title && now?.callTag === told?.callTag,
+      );
       await new Promise((resolve) => setTimeout(resolve, RING_EVERY_MS));
-      // The person has pressed it or swiped it away, or a page has taken over.
-      if ((await shown())?.title !== TITLE) return;
     }
     if (ringing === own) await notifications.cancel(RINGING);
   }

@@ -31,10 +31,9 @@ export function createFakeNotifications(): FakeNotifications {
     allowed: async () => {},
     createChannel: () => guard(() => {}),
     deleteChannel: () => guard(() => {}),
-    display: (content) =>
+    display: (content, mayReplace) =>
       guard(() => {
-        const { title, callTag } = system.shown.get(content.id) ?? {};
-        if (content.isReminder && (title !== content.title || callTag !== content.callTag)) return;
+        if (mayReplace && !mayReplace(system.shown.get(content.id))) return;
         system.shown.set(content.id, content);
         system.told.push(content);
       }),
