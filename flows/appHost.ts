@@ -30,17 +30,17 @@ const TYPES: Readonly<Record<string, string>> = {
 
 const isText = (name: string) => extname(name) in TYPES;
 
-/** A version's scripts by name. Each name contains the version, and so do the imports in each script. */
-function scriptsOf(builtDir: string, version: number): ReadonlyMap<string, string> {
+/** A version's scripts by name, and its service worker. Each name contains the version, and so do the imports. */
+function scriptsOf(builtDir: string, version: number) {
   const names = readdirSync(join(builtDir, 'assets')).filter(isText);
   const nameNow = (name: string) => name.replace('.js', `.v${version}.js`);
-  const rename = (text: string) => names.reduce((done, name) => done.replaceAll(name, nameNow(name)), text);
-  return new Map(
-    names.map((name) => [
-      `assets/${nameNow(name)}`,
-      rename(readFileSync(join(builtDir, 'assets', name), 'utf8')),
-    ]),
-  );
+  const read = (path: string) =>
+    names.reduce(
+      (text, name) => text.replaceAll(name, nameNow(name)),
+      readFileSync(join(builtDir, path), 'utf8'),
+    );
+  const scripts = new Map(names.map((name) => [`assets/${nameNow(name)}`, read(`assets/${name}`)]));
+  return { scripts, worker: read('worker.js') };
 }
 
 /** All versions are copies of the one build, with other file names. */
@@ -65,16 +65,14 @@ export function startAppHost(builtDir: string, { givesPage, cacheHeaders }: Host
   };
 
   const copyUp = (version: number, isHalf: boolean) => {
-    const scripts = scriptsOf(builtDir, version);
+    const { scripts, worker } = scriptsOf(builtDir, version);
     const [entry = ''] = /assets\/index-[\w-]+\.js/.exec(builtPage) ?? [];
     const page = builtPage
       .replace(/<script type="application\/json".*?<\/script>/, '')
       .replace(entry, entry.replace('.js', `.v${version}.js`));
     rmSync(join(dir, 'assets'), { recursive: true, force: true });
-    cpSync(builtDir, dir, {
-      recursive: true,
-      filter: (path) => !path.endsWith('.js') || path.endsWith('worker.js'),
-    });
+    cpSync(builtDir, dir, { recursive: true, filter: (path) => !path.endsWith('.js') });
+    writeFileSync(join(dir, 'worker.js'), worker);
     writeFileSync(join(dir, 'index.html'), withFiles(page, scripts));
     let count = 0;
     for (const [name, content] of scripts) {

@@ -98,6 +98,8 @@ export async function startFlow(
     }
     ends.push(() => context.close());
     const note = (text: string) => {
+      // The browser windows of these tests are private ones, which no push service reaches.
+      if (text.includes('Push API in incognito')) return;
       if (!expected.some((pattern) => pattern.test(text))) problems.push(text);
     };
     const watch = (page: Page) => {
