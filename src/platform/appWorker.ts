@@ -4,8 +4,9 @@ import workerUrl from './notificationWorker.js?url&no-inline';
 
 async function start(): Promise<ServiceWorkerRegistration | null> {
   // The worker itself also shows notifications.
-  const { registration: own } = globalThis as { registration?: ServiceWorkerRegistration };
-  if (own) return own;
+  if (typeof document === 'undefined') {
+    return (globalThis as { registration?: ServiceWorkerRegistration }).registration ?? null;
+  }
   if (!navigator.serviceWorker) return null;
   // The browser's own copy of what the worker loads may be a page that the host once gave in its place.
   const registration = await navigator.serviceWorker.register(workerUrl, { updateViaCache: 'none' });
