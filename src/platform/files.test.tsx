@@ -107,3 +107,22 @@ test('files can be written again after the browser has deleted their whole folde
   await folder.write('b', bytes('after'));
   expect(await folder.read('b')).toEqual(bytes('after'));
 });
+
+test('the database holds files also where the browser stores no blobs in it, as in a private window of Safari', async () => {
+  const { put } = IDBObjectStore.prototype;
+  const putting = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(function (
+    this: IDBObjectStore,
+    value,
+    key,
+  ) {
+    if (value.blob instanceof Blob) throw new DOMException('No blobs here', 'UnknownError');
+    return put.call(this, value, key);
+  });
+  const where = `test-${crypto.randomUUID()}`;
+  await createFolder(() => databaseFiles(where)).write('notes', new Blob(['some']));
+  putting.mockRestore();
+  const again = createFolder(() => databaseFiles(where));
+  await again.ready;
+  expect(again.stat('notes')?.size).toBe(4);
+  expect(text(await again.read('notes'))).toBe('some');
+});

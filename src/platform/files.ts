@@ -299,7 +299,7 @@ export async function privateFiles(folder: string): Promise<FileBackend> {
 /** For browsers without a writable private file system, and for pages on plain http. */
 export async function databaseFiles(folder: string): Promise<FileBackend> {
   const withDatabase = lastingDatabase(() =>
-    openDB<{ files: { key: string; value: { blob: Blob; modifiedAt: number } } }>(
+    openDB<{ files: { key: string; value: { blob: Blob | ArrayBuffer; modifiedAt: number } } }>(
       `rozerivu-files-${folder}`,
       1,
       { upgrade: (fresh) => void fresh.createObjectStore('files') },
@@ -310,11 +310,15 @@ export async function databaseFiles(folder: string): Promise<FileBackend> {
       withDatabase(async (db) => {
         const found: [string, FileStat][] = [];
         for await (const { key, value } of db.transaction('files').store) {
-          found.push([key, { size: value.blob.size, modifiedAt: value.modifiedAt }]);
+          found.push([key, { size: new Blob([value.blob]).size, modifiedAt: value.modifiedAt }]);
         }
         return found;
       }),
-    read: (name) => withDatabase(async (db) => (await db.get('files', name))?.blob ?? null),
+    read: (name) =>
+      withDatabase(async (db) => {
+        const value = await db.get('files', name);
+        return value ? new Blob([value.blob]) : null;
+      }),
     async open(name) {
       let parts: (Blob | Uint8Array<ArrayBuffer>)[] = [];
       return {
@@ -322,8 +326,11 @@ export async function databaseFiles(folder: string): Promise<FileBackend> {
           parts.push(data instanceof Blob ? data : data.slice());
         },
         async close() {
-          const value = { blob: new Blob(parts), modifiedAt: Date.now() };
-          await withDatabase((db) => db.put('files', value, name));
+          const whole = new Blob(parts);
+          const put = (blob: Blob | ArrayBuffer) =>
+            withDatabase((db) => db.put('files', { blob, modifiedAt: Date.now() }, name));
+          // Private windows of Safari store bytes, but no blobs.
+          await put(whole).catch(async () => put(await whole.arrayBuffer()));
         },
         async abort() {
           parts = [];
