@@ -30,7 +30,7 @@ test('a recording ends by itself before it is too large, and when the camera clo
   const camera = await openCamera('back');
   const full = await camera.record({ sound: false, maxBytes: 2_200_000 });
   expect((await full.video).size).toBeLessThan(2_200_000);
-  const cut = await camera.record({ sound: false, maxBytes: 64_000_000 });
+  const cut = await camera.record({ sound: true, maxBytes: 64_000_000 });
   camera.close();
   expect(await cut.video).toBeInstanceOf(Blob);
 });

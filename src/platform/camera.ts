@@ -110,13 +110,17 @@ export async function openCamera(lens: Lens): Promise<Camera> {
     video: { facingMode: FACING[lens], deviceId: main && { exact: main }, ...VIDEO_SIZE },
   });
   const track = stream.getVideoTracks()[0]!;
+  let recording: Recording | undefined;
   return {
     stream,
     async takePicture() {
       const picture = await new ImageCapture(track).takePhoto();
       return { picture, ...(await pictures.sizeOf(picture)) };
     },
-    record: (options) => record(stream, options),
+    async record(options) {
+      recording = await record(stream, options);
+      return recording;
+    },
     hasLight: (track.getCapabilities() as { torch?: boolean }).torch === true,
     light: (on) =>
       void track
@@ -126,7 +130,11 @@ export async function openCamera(lens: Lens): Promise<Camera> {
       track.addEventListener('ended', listener);
       return () => track.removeEventListener('ended', listener);
     },
-    close: () => endTracks(stream),
+    close() {
+      // By itself it would go on with the sound alone.
+      recording?.stop();
+      endTracks(stream);
+    },
   };
 }
 

@@ -154,9 +154,19 @@ test('results of a camera that was closed are dropped, and one that is taken awa
   await clock.advance(0);
   expect(now()).toMatchObject({ ...IDLE, capture: null, flashOn: true, live: { hasLight: true } });
   lose();
+  await clock.advance(0);
   expect(now()).toMatchObject({ hasFailed: true, live: null });
   camera.flip();
   await clock.advance(0);
   expect(now()).toMatchObject({ hasFailed: false, live: { hasLight: true } });
   expect(openCamera.mock.lastCall).toEqual(['front']);
+});
+
+test('a camera that is taken away while it records leaves the video', async () => {
+  const { clock, lose, now, pressFor } = await start();
+  await pressFor(2000);
+  lose();
+  await clock.advance(0);
+  const capture = { isVideo: true, note: 'Recording stopped when the camera was taken away.' };
+  expect(now()).toMatchObject({ ...IDLE, hasFailed: false, capture });
 });

@@ -85,8 +85,12 @@ export class CaptureCamera {
       }
       this.camera = camera;
       const { stream, hasLight } = camera;
-      camera.onLost(() => {
-        if (isCurrent()) this.fail('The camera was taken away');
+      camera.onLost(async () => {
+        if (!isCurrent()) return;
+        // The person may still want what was recorded until then.
+        this.interrupt('Recording stopped when the camera was taken away.');
+        await this.recording?.video.catch(() => {});
+        if (isCurrent() && !this.store.get().capture) this.fail('The camera was taken away');
       });
       patch(this.store, { live: { stream, hasLight } });
       if (hasLight && this.store.get().flashOn) camera.light(true);
