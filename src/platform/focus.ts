@@ -61,13 +61,19 @@ export function holdFocus(view: unknown, { closed, before }: HeldFocus): () => v
 /** By view: the element that takes the focus when it is lost there. */
 const heirs = new WeakMap<Element, HTMLElement>();
 
+/** Moves the keyboard and the screen reader to the heir of a view, given by its ref. */
+export function focusHeir(view: unknown): void {
+  if (view instanceof Element) heirs.get(view)?.focus({ preventScroll: true });
+}
+
 /** An element and all that it stands in, from the inside out. */
 const lineOf = (element: Element | null): Element[] =>
   element ? [element, ...lineOf(element.parentElement)] : [];
 
 /**
  * When the focused element disappears from a view, the keyboard and the screen reader would lose their place: `heir`
- * takes them, or the heir of a view within this one. Both are given by their refs.
+ * takes them, or the heir of a view within this one. If a whole view with an heir disappears from a list of them, the one
+ * after it comes first. Both are given by their refs.
  */
 export function inheritFocus(view: unknown, heir: unknown): () => void {
   if (!(view instanceof HTMLElement && heir instanceof HTMLElement)) return () => {};
@@ -82,13 +88,14 @@ export function inheritFocus(view: unknown, heir: unknown): () => void {
   };
   remember();
   view.addEventListener('focusin', remember);
-  const changes = new MutationObserver(() => {
+  const changes = new MutationObserver((records) => {
     if (path[0]?.isConnected !== false) return;
-    const nearest = path.find((place) => place.isConnected && heirs.has(place));
+    const removal = records.find(({ removedNodes }) => path.includes(removedNodes[0] as Element));
+    const nearest = [removal?.nextSibling, removal?.previousSibling, ...path].find(
+      (place) => place?.isConnected && heirs.has(place as Element),
+    );
     path = [];
-    if (nearest && document.activeElement === document.body) {
-      heirs.get(nearest)?.focus({ preventScroll: true });
-    }
+    if (document.activeElement === document.body) focusHeir(nearest);
   });
   changes.observe(view, { childList: true, subtree: true });
   return () => {

@@ -399,7 +399,8 @@ test('a second tap never decides the request that has slid under the finger', as
   phone.deliver(pending('l2'));
   await tapped;
   expect(decided()).toEqual([]);
-  await expect.element(page.getByRole('heading', { name: 'Waiting for you' })).toHaveFocus();
+  // Screen readers go on with the next request.
+  await expect.poll(() => document.activeElement?.textContent).toMatch(/ · Leave · 8h/);
   await vi.waitFor(async () => {
     await button('Approve').click();
     expect(decided()).toMatchObject([{ requestId: 'l2' }]);
@@ -423,12 +424,19 @@ test('a tap just as the absent colleagues push the rows down decides the request
 
 test('the request of a notification is in view and stays there, however many requests wait', async () => {
   const phone = await open((gateway) => approvals(gateway, { focusRequestId: 'ann’s' }), approver);
-  const ann = { ...people[0], userId: 'ann', displayName: 'Ann' };
-  const waiting = pending(...Array.from({ length: 150 }, (_, i) => `${i + 100}`)).requests;
-  waiting.splice(80, 0, request({ id: 'ann’s', userId: 'ann' }));
+  const named = ['Ann', 'Bob', 'Zoe'].map((displayName) => ({
+    ...people[0],
+    userId: displayName,
+    displayName,
+  }));
+  const ids = Array.from({ length: 150 }, (_, i) => `${i + 100}`);
+  const waiting = pending(...ids).requests.map((one, i) => ({ ...one, createdAt: noon.getTime() + i }));
+  Object.assign(waiting[80]!, { id: 'ann’s', userId: 'Ann' });
+  Object.assign(waiting[81]!, { userId: 'Bob' });
+  Object.assign(waiting[140]!, { userId: 'Zoe' });
   phone.deliver(
-    { type: 'community-roster', communityId: 'c', members: [...people, ann] },
-    { ...pending(), requests: waiting.map((one, i) => ({ ...one, createdAt: noon.getTime() + i })) },
+    { type: 'community-roster', communityId: 'c', members: [...people, ...named] },
+    { ...pending(), requests: waiting },
     noHours,
   );
   const note = page.getByLabelText('Note on Ann');
@@ -440,4 +448,33 @@ test('the request of a notification is in view and stays there, however many req
   await expect.poll(drawn).toBeGreaterThan(12);
   expect(drawn()).toBeLessThan(40);
   expect(placeOf()).toBe(place);
+
+  // Screen readers go on there, and with the next request after a decision.
+  const focusedText = () => document.activeElement?.textContent;
+  expect(focusedText()).toMatch(/^Ann · /);
+  const approve = button('Approve').elements();
+  (approve.find((one) => note.element().compareDocumentPosition(one) & 4) as HTMLElement).focus();
+  phone.deliver({ ...pending(), requests: waiting.toSpliced(80, 1) });
+  await expect.poll(focusedText).toMatch(/^Bob · /);
+
+  // The browser's search finds requests that aren't drawn yet, and scrolls to them.
+  expect(page.getByLabelText('Note on Zoe').elements()).toEqual([]);
+  page.getByText('Zoe').element().scrollIntoView();
+  await expect.element(page.getByLabelText('Note on Zoe')).toBeInTheDocument();
+});
+
+test('a request far down the list that is withdrawn never disappears meanwhile', async () => {
+  const phone = await open(myTime);
+  const mine = Array.from({ length: 20 }, (_, i) => request({ id: `${i}`, createdAt: -i }));
+  phone.deliver(...answers, requests(...mine));
+  await button('Show all 20 requests').click();
+  const states = () => page.getByText(/^(Pending|Withdrawn)$/).elements().length;
+  await expect.poll(states).toBe(20);
+  const seen: number[] = [];
+  const changes = new MutationObserver(() => seen.push(states()));
+  changes.observe(document.body, { childList: true, subtree: true });
+  phone.deliver(requests(...mine.with(15, { ...mine[15]!, state: 'cancelled' })));
+  await expect.element(page.getByText('Withdrawn', { exact: true })).toBeInTheDocument();
+  changes.disconnect();
+  expect(new Set(seen)).toEqual(new Set([20]));
 });

@@ -12,16 +12,18 @@ function scrollerOf(row: Element): Element | null {
 interface NearRowProps {
   /** About how high the row is. */
   readonly height: number;
+  /** What the browser's search and screen readers find in its place until it is drawn. */
+  readonly text: string;
   /** Doesn't wait, for a row that is in view from the start or has to be scrolled to. */
   readonly atOnce?: boolean;
   readonly children: ReactNode;
 }
 
 /**
- * A row of a long list, drawn when the person scrolls near it. Until then its place is empty: hundreds of rows at once
- * keep a phone busy for seconds. What was drawn stays.
+ * A row of a long list, drawn when the person scrolls near it. Until then its place looks empty: hundreds of rows
+ * at once keep a phone busy for seconds. What was drawn stays.
  */
-export function NearRow({ height, atOnce = false, children }: NearRowProps) {
+export function NearRow({ height, text, atOnce = false, children }: NearRowProps) {
   const [isDrawn, setDrawn] = useState(atOnce);
   if (atOnce && !isDrawn) setDrawn(true);
   const place = useRef<HTMLDivElement>(null);
@@ -34,5 +36,10 @@ export function NearRow({ height, atOnce = false, children }: NearRowProps) {
     observer.observe(place.current);
     return () => observer.disconnect();
   }, [isDrawn]);
-  return isDrawn ? children : <div ref={place} style={{ height }} />;
+  if (isDrawn) return children;
+  return (
+    <div ref={place} style={{ height, overflow: 'hidden', color: 'transparent' }}>
+      {text}
+    </div>
+  );
 }

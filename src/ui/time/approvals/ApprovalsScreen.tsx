@@ -105,6 +105,7 @@ export function ApprovalsScreen(props: ApprovalsScreenProps) {
                   <NearRow
                     key={`${row.item.kind} ${row.item.id}`}
                     height={ROW_HEIGHT}
+                    text={row.who}
                     atOnce={i < FIRST_SHOWN || row.item.id === focusedId}
                   >
                     <DecideRow

@@ -1,7 +1,8 @@
-import { memo, useCallback, useEffect, useRef, useState } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { memo, type RefObject, useCallback, useEffect, useRef, useState } from 'react';
+import { StyleSheet, type Text as TextView, View } from 'react-native';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { systemClock } from '../../../platform/clock';
+import { focusHeir, inheritFocus } from '../../../platform/focus';
 import type { ApprovalRow, DecideIntent } from '../../../time/approvals/approvals';
 import {
   balanceAfterLine,
@@ -51,8 +52,15 @@ export const DecideRow = memo((props: DecideRowProps) => {
   const [note, setNote] = useState('');
   const [{ busy, error }, flight] = useInFlight(gateway);
   const view = useRef<View>(null);
+  const name = useRef<TextView>(null);
+  useEffect(() => inheritFocus(view.current, name.current), []);
   const comeIntoView = useCallback(
-    () => systemClock.setTimer(REVEAL_AFTER_MS, () => view.current && reveal(view.current)),
+    () =>
+      systemClock.setTimer(REVEAL_AFTER_MS, () => {
+        if (!view.current) return;
+        reveal(view.current);
+        focusHeir(view.current);
+      }),
     [reveal],
   );
   useEffect(() => (focused ? comeIntoView() : undefined), [focused, comeIntoView]);
@@ -62,7 +70,7 @@ export const DecideRow = memo((props: DecideRowProps) => {
   const canDecide = !busy && !offline && decide.state === 'enabled';
   return (
     <View ref={view} style={[styles.row, focused && styles.focused]}>
-      <Details row={row} typeName={typeName} labelFor={labelFor} />
+      <Details row={row} typeName={typeName} labelFor={labelFor} name={name} />
       {outLines.map((line) => (
         <HintLine key={line} lines={OUT_LINES}>
           {line}
@@ -103,9 +111,11 @@ export const DecideRow = memo((props: DecideRowProps) => {
   );
 });
 
-type DetailsProps = Pick<DecideRowProps, 'row' | 'typeName' | 'labelFor'>;
+interface DetailsProps extends Pick<DecideRowProps, 'row' | 'typeName' | 'labelFor'> {
+  readonly name: RefObject<TextView | null>;
+}
 
-function Details({ row: { item, who, ageLine }, typeName, labelFor }: DetailsProps) {
+function Details({ row: { item, who, ageLine }, typeName, labelFor, name }: DetailsProps) {
   const isLeave = item.kind === 'leave';
   const summary = isLeave
     ? leaveDecideSummary(item.leave, typeName(item.leave.typeId))
@@ -116,7 +126,7 @@ function Details({ row: { item, who, ageLine }, typeName, labelFor }: DetailsPro
   const balance = isLeave ? balanceAfterLine(item.leave) : null;
   return (
     <>
-      <Text style={styles.who}>
+      <Text ref={name} style={styles.who}>
         <Text>{who}</Text>
         <Text style={styles.summary}>{` · ${summary}`}</Text>
       </Text>

@@ -81,7 +81,7 @@ export function PeopleAtWork(props: PeopleAtWorkProps) {
         <HintLine>Nobody else has said where they work on this day.</HintLine>
       )}
       {colleagues.slice(0, count).map((colleague, i) => (
-        <NearRow key={colleague.userId} height={ROW_HEIGHT} atOnce={i < FIRST_SHOWN}>
+        <NearRow key={colleague.userId} height={ROW_HEIGHT} text={colleague.name} atOnce={i < FIRST_SHOWN}>
           <Colleague {...colleague} read={read} absences={absences} placed={placed} />
         </NearRow>
       ))}

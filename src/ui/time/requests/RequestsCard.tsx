@@ -85,16 +85,21 @@ export function RequestsCard({ t, gateway, onRetry }: RequestsCardProps) {
       {!isWaiting && items.length === 0 && (
         <HintLine>Nothing yet. Asking for time off shows what it costs before you send it.</HintLine>
       )}
-      {/* The state is part of the key: a new state is the answer to the last press, so the row starts over. */}
+      {/* The inner keys are states: a new state is the answer to the last press, so the row starts over. */}
       {items.slice(0, count).map((item, i) => {
         const isLeave = item.kind === 'leave';
         return (
           <NearRow
-            key={isLeave ? `${item.r.id} ${item.r.state}` : `hours:${item.h.id} ${item.h.state}`}
+            key={isLeave ? item.r.id : `hours:${item.h.id}`}
             height={ROW_HEIGHT}
+            text={isLeave ? leaveRequestWhen(item.r, t.todayKey) : hoursRequestWhen(item.h, t.todayKey)}
             atOnce={i < FIRST_SHOWN}
           >
-            {isLeave ? <LeaveRow request={item.r} {...row} /> : <HoursRow request={item.h} {...row} />}
+            {isLeave ? (
+              <LeaveRow key={item.r.state} request={item.r} {...row} />
+            ) : (
+              <HoursRow key={item.h.state} request={item.h} {...row} />
+            )}
           </NearRow>
         );
       })}
