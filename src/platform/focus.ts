@@ -58,6 +58,36 @@ export function holdFocus(view: unknown, { closed, before }: HeldFocus): () => v
   };
 }
 
+/**
+ * For a bar, given by its ref, that shows for a while beside other content: when it goes with the focus, that returns to
+ * where it came from.
+ */
+export function borrowFocus(bar: unknown): () => void {
+  if (!(bar instanceof HTMLElement)) return () => {};
+  let before: unknown = null;
+  const remember = ({ relatedTarget }: FocusEvent) => {
+    if (relatedTarget instanceof Element && !bar.contains(relatedTarget)) before = relatedTarget;
+  };
+  bar.addEventListener('focusin', remember);
+  return () => {
+    bar.removeEventListener('focusin', remember);
+    returnFocus(before, bar);
+  };
+}
+
+/**
+ * Has the screen reader go on at a view, given by its ref, to which the person has asked to go. A text field keeps the
+ * focus, and with it the keyboard.
+ */
+export function readFrom(view: unknown): void {
+  // The sheet that led here gives the focus back first.
+  queueMicrotask(() => {
+    if (view instanceof HTMLElement && !opensKeyboard(document.activeElement)) {
+      view.focus({ preventScroll: true });
+    }
+  });
+}
+
 /** By view: the element that takes the focus when it is lost there. */
 const heirs = new WeakMap<Element, HTMLElement>();
 
@@ -77,9 +107,11 @@ const lineOf = (element: Element | null): Element[] =>
  */
 export function inheritFocus(view: unknown, heir: unknown): () => void {
   if (!(view instanceof HTMLElement && heir instanceof HTMLElement)) return () => {};
-  heir.tabIndex = -1;
-  // An outline tells which control a key would press.
-  heir.style.outline = 'none';
+  if (!opensKeyboard(heir)) {
+    heir.tabIndex = -1;
+    // An outline tells which control a key would press.
+    heir.style.outline = 'none';
+  }
   heirs.set(view, heir);
   /** The element that had the focus last, and all that it stood in. */
   let path: readonly Element[] = [];

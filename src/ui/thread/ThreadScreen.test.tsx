@@ -61,6 +61,7 @@ test('a quote leads to its message, also to one that is not loaded yet, and says
   const around = [...sampleMessages(0, 5), older, ...sampleMessages(6, 60)];
   await thread.set({ history: { messages: around, hasMoreNewer: true, returnToPresent: () => {} } });
   await expect.element(page.getByText('Here it is')).toBeInViewport();
+  await expect.poll(() => document.activeElement?.textContent).toMatch(/^Here it is/);
 
   await page.getByText('Jump to present').click();
   await thread.set({ history: { messages: [...sampleMessages(100, 200), answer], hasMoreNewer: false } });
@@ -246,6 +247,22 @@ test('the menu opens the pinned messages, and one of them is jumped to', async (
   await userEvent.click(page.getByTestId('pin-jump-m20'));
   await pause(400);
   await expect.element(page.getByText('The address')).toBeInViewport();
+});
+
+test('when selecting ends, a screen reader goes on at the message that it selected last', async () => {
+  await open({ history: { messages: sampleMessages(0, 3) } });
+  const bubbles = () => [...document.querySelectorAll<HTMLElement>('[data-row] [tabindex="0"][id]')];
+  bubbles()[0]!.focus();
+  await userEvent.keyboard('{Enter}');
+  await page.getByRole('button', { name: 'Select messages' }).click();
+  const last = page.getByRole('checkbox').last();
+  const pressed = [last, page.getByRole('button', { name: 'Stop selecting' })];
+  for (const button of pressed) {
+    (button.element() as HTMLElement).focus();
+    (button.element() as HTMLElement).click();
+  }
+  await expect.element(last).not.toBeInTheDocument();
+  await expect.poll(() => document.activeElement).toBe(bubbles().at(-1));
 });
 
 test('a long press on a reaction opens the menu of its message, and changes no reaction', async () => {

@@ -1,6 +1,6 @@
 import { View } from 'react-native';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
+import { type Locator, page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { LongTextApi } from '../../../gateway/chats/longTextSync';
 import { clipboard } from '../../../platform/clipboard';
@@ -114,12 +114,18 @@ test('a message is written with a mention and a reply, and typing draws no other
   expect(handlers.sendTyping).toHaveBeenLastCalledWith(false);
 });
 
-test('after a screen reader has pressed Send, it goes on in the field', async () => {
+test('after a screen reader has chosen a name or pressed Send, it goes on in the field', async () => {
   await open();
-  await field.fill('Hello');
-  const send = sendButton.element() as HTMLElement;
-  send.focus();
-  send.click();
+  await field.fill('Hello @an');
+  const press = (button: Locator) => {
+    const element = button.element() as HTMLElement;
+    element.focus();
+    element.click();
+  };
+  press(page.getByTestId('mention-Ann'));
+  await expect.element(field).toHaveValue('Hello @Ann ');
+  await expect.element(field).toHaveFocus();
+  press(sendButton);
   await expect.element(sendButton).toBeDisabled();
   await expect.element(field).toHaveFocus();
 });

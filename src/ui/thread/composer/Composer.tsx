@@ -1,7 +1,7 @@
 import { memo, useEffect, useMemo, useRef, useState } from 'react';
 import { useWindowDimensions, View } from 'react-native';
 import { announce } from '../../../platform/announce';
-import { hasFocus } from '../../../platform/focus';
+import { hasFocus, inheritFocus } from '../../../platform/focus';
 import { useStore } from '../../../state/hooks/useStore';
 import { patch } from '../../../state/store';
 import { type TextBudget, textBudget, textCounterLabel, textOverReason } from '../../../vocabulary/text';
@@ -89,6 +89,9 @@ function OpenComposer({ model }: { readonly model: ComposerModel }) {
     if (hasFocus(sendArea.current)) model.field.focus();
     model.send();
   };
+  const bars = useRef<View>(null);
+  // Only keys and screen readers focus the bars above the field, whose buttons go with the choice.
+  useEffect(() => inheritFocus(bars.current, model.field.input.current), [model]);
   useEffect(() => {
     if (isOver) announce('Message too long. Shorten it to send.');
   }, [isOver]);
@@ -96,29 +99,31 @@ function OpenComposer({ model }: { readonly model: ComposerModel }) {
   return (
     <View style={styles.composer}>
       <AttachArea model={model} attaching={attaching} />
-      {replyTarget && !edit && (
-        <ReplyBanner target={replyTarget} resolveAuthor={resolveAuthor} onClose={model.cancelReply} />
-      )}
-      {edit && <EditBanner edit={edit} onClose={model.edits.cancel} />}
-      {aside && !edit && (
-        <AsideBanner
-          text={aside.text}
-          onTakeUp={() => model.takeUp(aside)}
-          onLetGo={() => model.letGo(aside)}
-        />
-      )}
-      {slash && (
-        <SlashBar
-          view={view}
-          tried={composer.tried}
-          status={slash.status}
-          onPick={(row) => view.mode === 'pick' && model.pickCommand(row, view)}
-          onChoice={(choice) => view.mode === 'args' && model.pickChoice(choice, view)}
-          onDismissList={model.dismissSuggestions}
-          onDismissStatus={slash.dismissStatus}
-        />
-      )}
-      <MentionBar matches={matches} marked={marked} onPick={model.pickMention} />
+      <View ref={bars} style={styles.composer}>
+        {replyTarget && !edit && (
+          <ReplyBanner target={replyTarget} resolveAuthor={resolveAuthor} onClose={model.cancelReply} />
+        )}
+        {edit && <EditBanner edit={edit} onClose={model.edits.cancel} />}
+        {aside && !edit && (
+          <AsideBanner
+            text={aside.text}
+            onTakeUp={() => model.takeUp(aside)}
+            onLetGo={() => model.letGo(aside)}
+          />
+        )}
+        {slash && (
+          <SlashBar
+            view={view}
+            tried={composer.tried}
+            status={slash.status}
+            onPick={(row) => view.mode === 'pick' && model.pickCommand(row, view)}
+            onChoice={(choice) => view.mode === 'args' && model.pickChoice(choice, view)}
+            onDismissList={model.dismissSuggestions}
+            onDismissStatus={slash.dismissStatus}
+          />
+        )}
+        <MentionBar matches={matches} marked={marked} onPick={model.pickMention} />
+      </View>
       {formatOpen && <FormatBar onApply={model.format} />}
       {budget.showCounter && <LimitLine budget={budget} cap={textCap} />}
       <View style={[bar.row, !budget.showCounter && bar.ruled]}>

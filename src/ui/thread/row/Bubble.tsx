@@ -1,4 +1,6 @@
+import { useEffect, useRef } from 'react';
 import { View } from 'react-native';
+import { readFrom } from '../../../platform/focus';
 import { extractInviteCodes } from '../../../vocabulary/community/invites';
 import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
@@ -92,8 +94,14 @@ export function Bubble(props: OpenMessageProps) {
       {!inlineTime && time && <View style={styles.timeBelow}>{time}</View>}
     </>
   );
+  const touch = useRef<View>(null);
+  // The list has jumped here.
+  useEffect(() => {
+    if (flashes) readFrom(touch.current);
+  }, [flashes]);
   return (
     <BubbleTouch
+      ref={touch}
       onToggle={toggle}
       onAct={act}
       isSelected={selected}

@@ -1,4 +1,6 @@
+import { useEffect, useRef } from 'react';
 import { Pressable, View } from 'react-native';
+import { borrowFocus } from '../../../platform/focus';
 import { patch } from '../../../state/store';
 import { plural } from '../../../vocabulary/plural';
 import { HitArea } from '../../controls/HitArea';
@@ -13,19 +15,25 @@ import { copyMessages } from './messageCopy';
 
 /** Shown while messages are being selected: copies them, or ends the selection. */
 export function SelectionBar() {
-  const { state, conversation } = useThread();
-  const { top } = useSafeInsets();
+  const { state } = useThread();
   const selection = useThreadState((all) => all.selection);
   const end = () => patch(state, { selection: null });
   useBackLayer(selection !== null, 'selection', end);
-  if (!selection) return null;
+  return selection && <OpenBar selection={selection} end={end} />;
+}
 
+function OpenBar({ selection, end }: { readonly selection: ReadonlySet<string>; readonly end: () => void }) {
+  const { state, conversation } = useThread();
+  const { top } = useSafeInsets();
+  const bar = useRef<View>(null);
+  // Afterwards, a screen reader goes on at the message that it selected last.
+  useEffect(() => borrowFocus(bar.current), []);
   const copy = () => {
     end();
     void copyMessages(selection, state.get().revealed, conversation);
   };
   return (
-    <View style={[styles.bar, { paddingTop: top + space.sm }]}>
+    <View ref={bar} style={[styles.bar, { paddingTop: top + space.sm }]}>
       <IconButton
         name="close"
         variant="plain"
