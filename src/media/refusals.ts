@@ -10,7 +10,8 @@ import type { ChooseSquare } from './avatar/crop';
 export const MOBILE_RELAY_MAX_BYTES = MOBILE_FILE_SEND_MAX_BYTES;
 
 export type FileSendRefusal = 'too-large' | 'unreadable' | 'unavailable' | 'offline';
-export type AvatarRefusal = 'too-large' | 'unreadable' | 'unavailable' | 'expired' | 'offline' | 'failed';
+export type AvatarRefusal =
+  'too-large' | 'unreadable' | 'unsupported' | 'unavailable' | 'expired' | 'offline' | 'failed';
 
 export interface MobileFiles {
   /** Ids of the transfers that this phone is working on. */
@@ -53,6 +54,7 @@ const fileNotices = (maxBytes: number): Readonly<Record<FileSendRefusal, string>
 const AVATAR_NOTICES: Readonly<Record<AvatarRefusal, string>> = {
   'too-large': "Couldn't shrink that image enough — try a different one.",
   unreadable: "Couldn't read that image.",
+  unsupported: "This browser can't set a profile picture — use another one.",
   unavailable: "This server can't store profile pictures.",
   expired: 'That took too long — try again.',
   offline: "Couldn't reach the server — try again.",

@@ -1,9 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import { createFakeClock } from '../../platform/doubles/clock';
 import { createMemoryFolder } from '../../platform/doubles/files';
-import { createFakePictures, fakePicture } from '../../platform/doubles/pictures';
+import { createFakePictures, drawing, fakePicture } from '../../platform/doubles/pictures';
 import { createFakeTransfers } from '../../platform/doubles/transfers';
-import type { Size } from '../../platform/pictures';
+import type { Pictures, Size } from '../../platform/pictures';
 import { MAX_AVATAR_BYTES } from '../../vocabulary/limits';
 import { createFileIo } from '../file/fileIo';
 import { RunningSends } from '../send/runningSends';
@@ -49,10 +49,16 @@ test('the chosen part of a picture is uploaded and taken into use', async () => 
   expect([sent.at(-1), sync.api.busy]).toEqual([{ type: 'avatar-commit' }, false]);
 });
 
+const jpegPictures: Pictures = {
+  ...createFakePictures(),
+  draw: async (_, size) => ({ ...drawing(size), encode: async () => fakePicture(size, 'image/jpeg') }),
+};
+
 test.each<[string, Partial<AvatarHosts>, string | null]>([
   ['unavailable', { isOffered: () => false }, 'unavailable'],
   ['not chosen', { pickers: { pick: async () => [] } }, null],
   ['unreadable', { pickers: { pick: async () => [new File(['x'], 'x.png')] } }, 'unreadable'],
+  ['in a browser that writes no WebP', { pictures: jpegPictures }, 'unsupported'],
   ['too large', { pictures: createFakePictures(() => MAX_AVATAR_BYTES + 1) }, 'too-large'],
   ['out of reach', { awaitLive: async () => false }, 'offline'],
 ])('%s: no request is sent', async (_, hosts, refusal) => {

@@ -83,6 +83,8 @@ export function createAvatarSync(hosts: AvatarHosts) {
     const picture = await drawSquare(file, square).catch(isUnreadable);
     if (signal.aborted) return null;
     if (!picture) return 'unreadable';
+    // The server takes no other type, and Safari can't write this one.
+    if (picture.type !== 'image/webp') return 'unsupported';
     if (picture.size > MAX_AVATAR_BYTES) return 'too-large';
 
     const grant = await grants.ask(WISH, {
