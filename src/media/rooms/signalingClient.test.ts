@@ -39,7 +39,7 @@ test('every new socket joins again, and what is sent in between is lost', async 
   expect(heard).toEqual(['open', 'close', 'open']);
   last().deliver({ type: 'peers' });
   client.send({ type: 'offer' });
-  expect(last().frames.map(({ type }) => type)).toEqual(['join', 'offer']);
+  expect(last().frames.map(({ type }) => type)).toEqual(['join', 'ping', 'offer']);
 
   for (const odd of ['{', 'null', '7', '{"type":5}']) last().deliver(odd);
   client.onMessage = () => {
@@ -93,6 +93,20 @@ test('a socket that was open before it was needed, and has died since, is replac
   expect([sockets.length, heard]).toEqual([2, ['open', 'open', 'close', 'open', 'peers', 'open']]);
   client.close();
   expect(clock.pending).toBe(0);
+});
+
+test('a slow line gets as long to answer a join as it took to open', async () => {
+  const { clock, sockets, last, client } = setUp();
+  client.connect();
+  await clock.advance(10_000);
+  last().accept();
+  await clock.advance(4000);
+  client.connect();
+  await clock.advance(5000);
+  last().deliver({ type: 'peers' });
+  await clock.advance(5000);
+  expect(sockets).toHaveLength(1);
+  client.close();
 });
 
 test('after a change of network only a socket that no longer answers is replaced, and one that never opens is, too', async () => {

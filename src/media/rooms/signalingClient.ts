@@ -13,7 +13,10 @@ const REOPEN_DELAY_MS = 1500;
 /** A socket isn't replaced before this time has passed since it was opened. */
 const RECONNECT_GUARD_MS = 3000;
 const FLUSH_POLL_MS = 20;
-/** An open socket that may have died must bring an answer within this time. */
+/**
+ * An open socket that may have died must bring an answer within this time, or the time that it took to open: slow lines
+ * are not dead.
+ */
 const ANSWERED_BY_MS = 3000;
 const ENTERING: ReadonlySet<string> = new Set(['join', 'ping']);
 
@@ -45,6 +48,7 @@ export class SignalingClient {
   // Times of the monotonic clock: the person may set the phone's clock during a call.
   private lastConnectAt = Number.NEGATIVE_INFINITY;
   private lastAliveAt = 0;
+  private openedInMs = 0;
   // Whether the server is known to answer pings; without that its silence means nothing.
   private pongSeen = false;
 
@@ -114,7 +118,7 @@ export class SignalingClient {
 
   private replaceUnless(hasAnswered: () => boolean): void {
     this.stopProof?.();
-    this.stopProof = this.clock.setTimer(ANSWERED_BY_MS, () => {
+    this.stopProof = this.clock.setTimer(Math.max(ANSWERED_BY_MS, this.openedInMs), () => {
       if (!hasAnswered()) this.reconnectNow();
     });
   }
@@ -142,6 +146,7 @@ export class SignalingClient {
     this.startHeartbeat();
     socket.onOpen = () => {
       log.info('[signaling] open');
+      this.openedInMs = this.clock.monotonic() - this.lastConnectAt;
       this.startHeartbeat();
       this.onOpen();
     };
@@ -165,7 +170,11 @@ export class SignalingClient {
       this.pongSeen = true;
       return;
     }
-    if (frame.type === 'peers') this.isInRoom = true;
+    if (frame.type === 'peers') {
+      this.isInRoom = true;
+      // Not left to the heartbeat: until a ping is answered, nothing tells a dead socket from a silent server.
+      this.send({ type: 'ping' });
+    }
     // Each connection brings dozens of ICE candidates.
     if (frame.type !== 'ice') log.info(`[signaling] recv ${frame.type}`);
     try {
