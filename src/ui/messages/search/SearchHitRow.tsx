@@ -51,6 +51,7 @@ export const SearchHitRow = memo(function SearchHitRow({
   const closed = tag === null;
   return (
     <Pressable
+      nativeID={`hit-${hit.messageId}`}
       role="button"
       aria-label={closed ? `${spoken} — can't open, this conversation isn't among yours` : spoken}
       aria-disabled={closed}

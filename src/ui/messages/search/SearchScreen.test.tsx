@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { startTestPhone } from '../../../phone/doubles/phone';
+import { KeptPlaces } from '../../controls/keptPlace';
 import { SearchScreen } from './SearchScreen';
 
 test('the first search is sent at once, later ones when the person pauses typing', async () => {
@@ -12,11 +13,14 @@ test('the first search is sent at once, later ones when the person pauses typing
   deliver({ type: 'group-upsert', group: { id: 'g', name: 'Crew', ownerId: 'me', members: [cleo] } });
   const { gateway } = phone;
   const onOpenHit = vi.fn();
-  await render(
-    <View style={{ height: 800 }}>
-      <SearchScreen gateway={gateway} selfUserId="me" onBack={() => {}} onOpenHit={onOpenHit} />
-    </View>,
+  const screen = (
+    <KeptPlaces value={new Map()}>
+      <View style={{ height: 800 }}>
+        <SearchScreen gateway={gateway} selfUserId="me" onBack={() => {}} onOpenHit={onOpenHit} />
+      </View>
+    </KeptPlaces>
   );
+  const shown = await render(screen);
   const field = page.getByRole('textbox', { name: 'Search all messages' });
   const asked = () =>
     sockets.sockets
@@ -45,9 +49,15 @@ test('the first search is sent at once, later ones when the person pauses typing
   await expect
     .element(page.getByRole('button', { name: /^You in Channel: The boat — can't/ }))
     .toBeDisabled();
-  await page.getByRole('button', { name: 'You in Crew: The boat' }).click();
+  await expect.poll(() => document.querySelector('body > [aria-live]')?.textContent).toBe('3 messages found');
+  const found = page.getByRole('button', { name: 'You in Crew: The boat' });
+  await found.click();
   expect(gateway.chat({ kind: 'group', id: 'g' }).history.landOnId).toBe('1');
   expect(onOpenHit.mock.calls).toEqual([['group:g']]);
+  // The conversation covers the search, and the person comes back for the next message.
+  await shown.unmount();
+  await render(screen);
+  await expect.element(found).toHaveFocus();
 
   await expect.element(page.getByRole('button', { name: 'Cleo in Crew: My boat' })).toBeVisible();
   const blocked = [{ userId: 'cleo', displayName: 'Cleo', username: 'Cleo#0001' }];

@@ -4,10 +4,12 @@ import type { NotificationTag } from '../../../account/notices/notificationTags'
 import type { SearchHit } from '../../../gateway/chats/searchSync';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
+import { announce } from '../../../platform/announce';
 import { systemClock } from '../../../platform/clock';
 import { useLatest } from '../../../state/hooks/useLatest';
 import { useMidnightRefresh } from '../../../state/hooks/useMidnightRefresh';
 import { MAX_SEARCH_QUERY_LEN, MIN_SEARCH_QUERY_LEN } from '../../../vocabulary/limits';
+import { plural } from '../../../vocabulary/plural';
 import { IconButton } from '../../controls/IconButton';
 import { RowList } from '../../controls/RowList';
 import { SearchField } from '../../controls/SearchField';
@@ -45,6 +47,10 @@ export function SearchScreen({ gateway, selfUserId, initialQuery, onBack, onOpen
   const today = useMidnightRefresh();
   const shown = status === 'done' && !isTooShort(draft) ? results : null;
   const rows = useMemo(() => searchRows(groupSearchHits(shown ?? [], names)), [shown, names]);
+
+  useEffect(() => {
+    if (shown && shown.length > 0) announce(`${plural(shown.length, 'message')} found`);
+  }, [shown]);
 
   const latestOpen = useLatest(onOpenHit);
   const open = useCallback(
@@ -149,7 +155,8 @@ function SearchBar({ text, onChange, onSubmit, onBack }: SearchBarProps) {
           onChange={onChange}
           onSubmit={onSubmit}
           maxLength={MAX_SEARCH_QUERY_LEN}
-          autoFocus
+          // Coming back from a message that was found, the keyboard would cover the others.
+          autoFocus={text === ''}
         />
       </View>
     </View>

@@ -6,7 +6,7 @@ import { announce } from '../../../platform/announce';
 import { appState } from '../../../platform/appState';
 import { systemClock } from '../../../platform/clock';
 import type { RetentionPick } from '../../../vocabulary/files/media';
-import { describedBy } from '../../browserProps';
+import { describedBy, keepsFieldFocus } from '../../browserProps';
 import { SpokenHint } from '../../controls/SpokenHint';
 import { createStyles } from '../../createStyles';
 import { Icon } from '../../Icon';
@@ -57,6 +57,7 @@ export function MediaTray(props: MediaTrayProps) {
       keyboardShouldPersistTaps="handled"
       style={styles.tray}
       contentContainerStyle={styles.content}
+      {...keepsFieldFocus}
     >
       {notice && <TrayNotice text={notice} onDismiss={props.onDismissNotice} />}
       {uploadError && <TrayNotice text={uploadError} onDismiss={props.onDismissUploadError} />}

@@ -64,7 +64,11 @@ test('a message takes the picked attachments along, shows its progress, and retu
   const notice = page.getByRole('button', { name: /^A message takes up to 10 items — 2 were left out\./ });
   await expect.element(notice).toHaveAccessibleDescription('Dismisses this');
   expect(pickMedia.mock.lastCall?.[0]).toBe(10);
-  await page.getByRole('button', { name: 'Remove b.mp4' }).click();
+  const remove = page.getByRole('button', { name: 'Remove b.mp4' }).element() as HTMLElement;
+  remove.focus();
+  remove.click();
+  // A screen reader, which had the focus on the button, goes on here.
+  await expect.element(field).toHaveFocus();
   await page.getByTestId('tray-retention-1d').click();
 
   // Leaves the conversation with an unsent draft, and comes back.

@@ -98,8 +98,8 @@ function OpenComposer({ model }: { readonly model: ComposerModel }) {
 
   return (
     <View style={styles.composer}>
-      <AttachArea model={model} attaching={attaching} />
       <View ref={bars} style={styles.composer}>
+        <AttachArea model={model} attaching={attaching} />
         {replyTarget && !edit && (
           <ReplyBanner target={replyTarget} resolveAuthor={resolveAuthor} onClose={model.cancelReply} />
         )}
