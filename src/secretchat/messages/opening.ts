@@ -75,6 +75,8 @@ class Books {
   readonly fetched = new Set<string>();
   readonly ownAsked = new Set<string>();
   readonly ownFetched = new Set<string>();
+  /** Row versions with the alerts that they have raised. */
+  readonly alerted = new Set<string>();
   /** Rows whose long text the server did not deliver; a timer tries again. */
   readonly putOff = new Set<string>();
 }
@@ -99,7 +101,8 @@ export class Opening {
   }
 
   cameLive(id: string): void {
-    this.books.live.add(id);
+    // A device without any keys doesn't follow the account's identities, so it can't judge later what came now.
+    if (this.core.identity.state.vault?.kind !== 'none') this.books.live.add(id);
     this.books.news.add(id);
   }
 
@@ -346,7 +349,12 @@ export class Opening {
         .catch(() => null);
       if (pin) void core.identity.contacts.fetch(peerId);
     }
-    for (const alert of alerts) void core.identity.alerts.noteHead(alert, peerId);
+    for (const alert of alerts) {
+      // Each alert makes rows with a warning open anew, which must not raise it again.
+      if (books.alerted.has(`${key} ${alert}`)) continue;
+      books.alerted.add(`${key} ${alert}`);
+      void core.identity.alerts.noteHead(alert, peerId);
+    }
     if (!ownFetch || books.ownAsked.has(key)) return;
     books.ownAsked.add(key);
     if (!(await core.identity.own.sync()) || core.account !== account) return;
