@@ -5,8 +5,11 @@ import { type SecureStore, secureStore } from './secureStore';
 import { inTurn } from './turns';
 
 export interface ToldNews {
-  /** Notes that the person is told of this news now. False if the other one has told them already. */
-  claim(news: string): Promise<boolean>;
+  /**
+   * Notes that the person is told of this news now, of which they see only the last. False if the other one has told them
+   * of that already.
+   */
+  claim(...news: readonly string[]): Promise<boolean>;
   /** To be called when the person signs out. */
   forget(): Promise<void>;
 }
@@ -25,16 +28,20 @@ const LATEST_MS = 600_000;
 export function createToldNews(store: SecureStore, teller: Teller, now = Date.now): ToldNews {
   const alone = <T>(work: () => Promise<T>) => inTurn('rozerivu-told-news', work);
   return {
-    claim: (news) =>
+    claim: (...news) =>
       alone(async () => {
         const stored: readonly Told[] = JSON.parse((await store.get(STORED)) ?? '[]');
         const recent = stored.filter(({ at }) => Math.abs(now() - at) < LATEST_MS);
-        // The same words may come twice, so each telling counts for one hearing of the other.
-        const heard = recent.findIndex((told) => told.by !== teller && told.news === news);
-        const next =
-          heard < 0 ? [...recent, { by: teller, news, at: now() }] : recent.filter((_, at) => at !== heard);
-        await store.set(STORED, JSON.stringify(next));
-        return heard < 0;
+        let isNew = true;
+        for (const one of news) {
+          // The same words may come twice, so each telling counts for one hearing of the other.
+          const heard = recent.findIndex((told) => told.by !== teller && told.news === one);
+          isNew = heard < 0;
+          if (isNew) recent.push({ by: teller, news: one, at: now() });
+          else recent.splice(heard, 1);
+        }
+        await store.set(STORED, JSON.stringify(recent));
+        return isNew;
         // Better told twice than never.
       }).catch(() => true),
     forget: () => alone(() => store.delete(STORED)).catch(() => {}),

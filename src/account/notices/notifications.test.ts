@@ -1,6 +1,8 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { createFakeClock } from '../../platform/doubles/clock';
 import { createFakeNotifications } from '../../platform/doubles/notifications';
+import { createMemoryStore } from '../../platform/secureStore';
+import { createToldNews } from '../../platform/toldNews';
 import { createNotificationDisplay, isDuplicateTimeNotice, type TimeNoticeRecords } from './notifications';
 
 function setUp() {
@@ -54,6 +56,21 @@ test('a notification goes with its message, or shows what else is unread without
   await system.cancel('dm:ann');
   display.replaceMessageNotification('five', news('one'));
   expect(await told()).toEqual([]);
+});
+
+test('push messages that come after a burst, or after an edit, bring back nothing older', async () => {
+  const { clock, system } = setUp();
+  const store = createMemoryStore();
+  const of = (teller: 'page' | 'worker') =>
+    createNotificationDisplay(system, clock, createToldNews(store, teller, clock.now));
+  const [page, worker] = [of('page'), of('worker')];
+  const news = (body: string) => ({ title: 'Ann', body, messageId: 'last' });
+  for (const body of ['Hi', 'Lunhc?']) page.scheduleMessageNotification('dm:ann', news(body));
+  page.replaceMessageNotification('last', news('Lunch?'));
+  await clock.advance(1500);
+  await vi.waitFor(() => expect(system.told).toHaveLength(1));
+  for (const body of ['Hi', 'Lunhc?']) await worker.displayMessageNotification('dm:ann', 'Ann', body);
+  expect(system.told).toMatchObject([{ body: 'Lunch?' }]);
 });
 
 test('a call of which the service worker has told gets the caller’s name without another sound', async () => {

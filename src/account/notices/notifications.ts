@@ -56,6 +56,13 @@ interface ShownAlert extends Alert {
   readonly at: number;
 }
 
+interface DelayedAlert {
+  readonly messageId?: string | undefined;
+  /** What the notification would have said, had nothing newer followed at once. */
+  readonly burst: readonly Alert[];
+  readonly stop: Cancel;
+}
+
 export type TimeNoticeRecords = Map<NotificationTag, { readonly title: string; readonly at: number }>;
 
 /** Whether the same notice was shown a short while ago; if not, it is added to the records. */
@@ -76,10 +83,7 @@ export function createNotificationDisplay(system: Notifications, clock: Clock, t
   const messages = new Map<string, ShownAlert>();
   const events = new Map<string, ShownAlert>();
   const timeNotices: TimeNoticeRecords = new Map();
-  const delayed = new Map<
-    NotificationTag,
-    { readonly messageId?: string | undefined; readonly stop: Cancel }
-  >();
+  const delayed = new Map<NotificationTag, DelayedAlert>();
   /** The message that each notification shows, or will show in a moment. */
   const shows = new Map<NotificationTag, string | undefined>();
   let oldChannelDeleted = false;
@@ -116,10 +120,12 @@ export function createNotificationDisplay(system: Notifications, clock: Clock, t
     return last?.title === alert.title && last.body === alert.body && clock.now() - last.at < windowMs;
   };
 
-  const showMessage = (alert: Alert, windowMs = MESSAGE_RESHOW_MS) =>
+  /** `burst`: the alert and those before it that were never shown. Their push messages may come later. */
+  const showMessage = (alert: Alert, windowMs = MESSAGE_RESHOW_MS, burst: readonly Alert[] = [alert]) =>
     run(async () => {
       if (repeats(messages, alert, windowMs) && (await isStillShown(alert.id))) return;
-      if (await told.claim(`${alert.id}\n${alert.title}\n${alert.body}`)) await display(MESSAGES, alert);
+      const news = burst.map(({ id, title, body }) => `${id}\n${title}\n${body}`);
+      if (await told.claim(...news)) await display(MESSAGES, alert);
       messages.set(alert.id, { ...alert, at: clock.now() });
     });
 
@@ -157,13 +163,15 @@ export function createNotificationDisplay(system: Notifications, clock: Clock, t
 
   /** Waits a moment, so that a burst from one conversation puts up one notification with the newest text. */
   const scheduleMessage = (id: NotificationTag, { title, body, messageId }: MessageNews) => {
+    const alert = { id, title, body };
+    const burst = [...(delayed.get(id)?.burst ?? []), alert];
     stopDelayed(id);
     const show = () => {
       delayed.delete(id);
       shows.set(id, messageId);
-      void showMessage({ id, title, body });
+      void showMessage(alert, MESSAGE_RESHOW_MS, burst);
     };
-    delayed.set(id, { messageId, stop: clock.setTimer(MESSAGE_DEBOUNCE_MS, show) });
+    delayed.set(id, { messageId, burst, stop: clock.setTimer(MESSAGE_DEBOUNCE_MS, show) });
   };
 
   /** Replaces a notification without a sound, and only if it wasn't swiped away. */
@@ -194,8 +202,8 @@ export function createNotificationDisplay(system: Notifications, clock: Clock, t
     replaceMessageNotification(staleId: string, news?: MessageNews): void {
       for (const [tag, { messageId }] of [...delayed]) {
         if (messageId !== staleId) continue;
-        stopDelayed(tag);
         if (news && news.messageId !== shows.get(tag)) scheduleMessage(tag, news);
+        else stopDelayed(tag);
       }
       for (const [tag, messageId] of shows) {
         if (messageId === staleId) void (news ? showInPlace(tag, news) : cancelMessage(tag));
