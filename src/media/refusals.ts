@@ -54,7 +54,7 @@ const fileNotices = (maxBytes: number): Readonly<Record<FileSendRefusal, string>
 const AVATAR_NOTICES: Readonly<Record<AvatarRefusal, string>> = {
   'too-large': "Couldn't shrink that image enough — try a different one.",
   unreadable: "Couldn't read that image.",
-  unsupported: "This browser can't set a profile picture — use another one.",
+  unsupported: "This browser can't prepare profile pictures. Set yours in another browser.",
   unavailable: "This server can't store profile pictures.",
   expired: 'That took too long — try again.',
   offline: "Couldn't reach the server — try again.",
