@@ -1070,6 +1070,11 @@ test('a friend who was shown made-up keys of this account is noticed, also when 
   await people.until('Ada is told', () =>
     ada.identity.state.alerts.some(({ kind }) => kind === 'unknown-own-aik'),
   );
+  // The alert opens the message anew, which must not raise it again and again.
+  let changes = 0;
+  ada.identity.subscribe(() => changes++);
+  for (let step = 0; step < 200; step++) await people.clock.advance(50);
+  expect(changes).toBeLessThan(10);
 });
 
 test('a restore on the same connection trusts friends by what was written to them, not on first sight', async () => {
