@@ -29,9 +29,13 @@ let lastReport = '';
 let lastStep = Promise.resolve();
 
 async function settle(): Promise<void> {
-  if (!looking) return;
+  const call = looking;
+  if (!call) return;
+  const devices = await navigator.mediaDevices.enumerateDevices();
+  // That call has ended meanwhile: its report would keep the next one from getting any.
+  if (looking !== call) return;
   const found = new Map<string, string>();
-  for (const { kind, label, deviceId } of await navigator.mediaDevices.enumerateDevices()) {
+  for (const { kind, label, deviceId } of devices) {
     if (kind === 'audioinput') found.set(label, deviceId);
   }
   const quieter = [...QUIETER.keys()].filter((label) => found.has(label));

@@ -162,6 +162,8 @@ test('the card for adding a friend shows the result of a request, and forgets it
   await button('Add a friend').first().click();
   await expect.element(field).toBeVisible();
   await expect.element(page.getByText(/Request sent/)).not.toBeInTheDocument();
+  await page.getByRole('button', { name: 'Close add friend' }).click();
+  await expect.element(button('Add a friend').first()).toHaveFocus();
 });
 
 test('after the last person is unblocked, the list of friends is shown again', async () => {
