@@ -51,9 +51,11 @@ export function createCallController(gateway: Gateway, invites: CallInvites, hos
     roomId: string,
     log: Pick<LiveCallLog, 'direction' | 'kind' | 'joined'>,
     phase: 'active' | 'ringing-out' = 'active',
+    onEmpty?: () => void,
   ) =>
     call.begin({
       roomId,
+      onEmpty,
       about: { phase, withFriend: friend },
       log: { ...log, withUserId: friend.userId },
       sayLeave: () => invites.api.sendDmCallLeave(friend.userId),
@@ -75,13 +77,27 @@ export function createCallController(gateway: Gateway, invites: CallInvites, hos
     invites.api.sendDmCallJoin(userId, roomId);
   }
 
+  const joinDirect = (friend: RequestEntry, roomId: string, onEmpty?: () => void) =>
+    batch(() => {
+      beginDirect(friend, roomId, { direction: 'outgoing', kind: 'voice', joined: true }, 'active', onEmpty);
+      invites.api.sendDmCallJoin(friend.userId, roomId);
+    });
+
+  /** The server may need a while to notice that a phone has left, such as after a change of its network. */
+  const ringInstead = (friend: RequestEntry) =>
+    batch(() => {
+      call.leave();
+      void place(friend);
+    });
+
   const actions: CallActions = {
     startCall(friend) {
       if (call.isOn) return;
       const running = invites.api.dmCalls.get(friend.userId);
       // The friend waits in a running call, and would refuse another one.
-      if (running?.participantIds.includes(friend.userId)) actions.joinDmCall(friend, running.roomId);
-      else void place(friend);
+      if (running?.participantIds.includes(friend.userId)) {
+        joinDirect(friend, running.roomId, () => ringInstead(friend));
+      } else void place(friend);
     },
     acceptIncoming() {
       const ring = invites.api.incomingCall;
@@ -101,11 +117,7 @@ export function createCallController(gateway: Gateway, invites: CallInvites, hos
       invites.api.refuseRing(ring, 'declined');
     },
     joinDmCall(friend, roomId) {
-      if (call.isOn) return;
-      batch(() => {
-        beginDirect(friend, roomId, { direction: 'outgoing', kind: 'voice', joined: true });
-        invites.api.sendDmCallJoin(friend.userId, roomId);
-      });
+      if (!call.isOn) joinDirect(friend, roomId);
     },
     joinVoiceChannel({ id: communityId }, { id: channelId, kind, roomId }) {
       if (call.isOn || kind !== 'voice') return;

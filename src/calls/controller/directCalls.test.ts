@@ -427,6 +427,20 @@ describe('a running call that this phone joins', () => {
   });
 });
 
+test('a friend who is called, but has left the running call without the server noticing, is rung', async () => {
+  device.deliver('dm-call-state', { withUserId: 'ann', roomId: 'r', participantIds: ['ann'] });
+  device.call.startCall(ann);
+  await later();
+  device.rooms.last().accept();
+  expect([device.call.phase, spoken()]).toEqual(['active', ['dm-call-join']]);
+  await later(8000);
+  expect([device.call.phase, spoken()]).toEqual([
+    'ringing-out',
+    ['dm-call-leave', 'call-invite', 'dm-call-join'],
+  ]);
+  device.call.leave();
+});
+
 describe('two who call one another at once', () => {
   // Room ids that sort before and after every id that this phone may make.
   const [FIRST, LAST] = ['', '~'];

@@ -55,6 +55,8 @@ export interface CallStart {
   readonly log?: Omit<LiveCallLog, 'roomId' | 'connectedAt' | 'talkingSince' | 'group'>;
   /** Tells the server that this device has left the call. */
   readonly sayLeave?: () => void;
+  /** Called if nobody else is in the room of a joined call. Without it, the call ends with a notice. */
+  readonly onEmpty?: (() => void) | undefined;
 }
 
 /** How long a call that this phone has placed may ring. */
@@ -62,6 +64,9 @@ const RING_OUT_MS = RING_TIMEOUT_MS + RING_OUT_GRACE_MS;
 
 /** How long a room may be empty after this phone has answered or joined; people are found much sooner. */
 const FOUND_BY_MS = 20_000;
+
+/** The same for a person who wants to reach the friend, wherever they are. */
+const REACHED_BY_MS = 8000;
 
 /** A person who leaves within this time was already hanging up, and hasn't noticed that somebody came. */
 const MET_MS = 1000;
@@ -113,7 +118,8 @@ export class RunningCall {
     this.alone = new AloneRule(clock, endAlone, () => this.settle());
     this.ringOut = new Countdown(clock, () => this.end('No answer.'));
     this.empty = new Countdown(clock, () => {
-      if (this.liveLog?.joined) endAlone();
+      if (this.started?.onEmpty) this.started.onEmpty();
+      else if (this.liveLog?.joined) endAlone();
       else this.endWithoutCaller();
     });
   }
@@ -265,7 +271,8 @@ export class RunningCall {
       others === 0;
     // Another device of the person may be in the room, and still ring at the friend's.
     const mayRing = this.liveLog?.joined && this.state.participants.size > 0;
-    const patience = mayRing ? RING_OUT_MS : FOUND_BY_MS;
+    const foundBy = this.started?.onEmpty ? REACHED_BY_MS : FOUND_BY_MS;
+    const patience = mayRing ? RING_OUT_MS : foundBy;
     if (!isEmpty) this.empty.stop();
     else if (this.empty.length !== patience) this.empty.start(patience);
     this.alone.follow({
