@@ -20,14 +20,14 @@ export interface ShownNotification {
   body: string;
   /** The call that it tells of. */
   callTag?: string | undefined;
+  /** Adds the button "Decline", which posts this instead of opening the app. */
+  decline?: { readonly url: string; readonly body: object } | undefined;
 }
 
 export interface NotificationContent extends ShownNotification {
   actions?: readonly { title: string; pressActionId: string }[];
   /** Stays until it is cancelled. */
   ongoing?: boolean;
-  /** What the button "decline" posts instead of opening the app. */
-  decline?: { readonly url: string; readonly body: object } | undefined;
   /** Comes without a sound. */
   silent?: boolean;
 }
@@ -136,7 +136,8 @@ export const notifications: Notifications = {
   async display(content, mayReplace) {
     if (readPermission() !== 'granted') throw new NotAvailable('Showing notifications');
     const { id, channelId, title, body, callTag, decline } = content;
-    const { actions = [], ongoing = false, silent = false } = content;
+    const { ongoing = false, silent = false } = content;
+    const { actions = decline ? [{ title: 'Decline', pressActionId: 'decline' }] : [] } = content;
     const options = {
       body: unescapeHtml(body),
       icon: `${BASE}icons/icon-192.png`,

@@ -47,6 +47,16 @@ test('a call that is over as soon as the phone hears of it leaves nothing', asyn
   expect(system.shown.size).toBe(0);
 });
 
+test('a call whose end came before it doesn’t ring, the next one does', async () => {
+  ringer.cancel('a');
+  call('a');
+  await afterSeconds(10);
+  expect(system.told).toEqual([]);
+  call('b');
+  await afterSeconds(1);
+  expect(system.shown.get(RINGING)?.callTag).toBe('b');
+});
+
 test('what another call has left behind keeps no call from ringing, and the end of that call doesn’t end it', async () => {
   await notifications.display({
     id: RINGING,
@@ -63,13 +73,13 @@ test('what another call has left behind keeps no call from ringing, and the end 
 });
 
 test('a hidden page adds who is calling, and the ring goes on with that', async () => {
-  call('a');
+  call('c');
   await notifications.display({
     id: RINGING,
     channelId: 'calls-v1',
     title: 'Ben',
     body: 'is calling…',
-    callTag: 'a',
+    callTag: 'c',
   });
   await afterSeconds(30);
   expect(system.told.at(-1)).toMatchObject({ title: 'Ben', body: 'is calling…', decline: expect.anything() });

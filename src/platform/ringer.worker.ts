@@ -14,6 +14,8 @@ interface Ring {
 
 function createNotificationRinger(): Ringer {
   let ringing: Ring | null = null;
+  /** Calls whose end came before them: push messages may overtake one another. */
+  const endedFirst = new Set<string>();
 
   const shown = async () => (await notifications.displayed()).find(({ id }) => id === RINGING);
 
@@ -33,7 +35,6 @@ function createNotificationRinger(): Ringer {
         callTag: own.callTag,
         ongoing: true,
         decline: own.decline,
-        actions: own.decline ? [{ title: 'Decline', pressActionId: 'decline' }] : [],
       };
       await notifications.display(
         content,
@@ -46,6 +47,7 @@ function createNotificationRinger(): Ringer {
 
   return {
     showIncomingCall(_name, tag, nonce, url, token) {
+      if (tag && endedFirst.delete(tag)) return;
       const own: Ring = {
         callTag: tag ?? '',
         decline: nonce && url ? { url, body: { nonce, token } } : undefined,
@@ -58,6 +60,7 @@ function createNotificationRinger(): Ringer {
         if (!tag || (await shown())?.callTag === tag) await notifications.cancel(RINGING);
       };
       if (!tag || ringing?.callTag === tag) ringing = null;
+      else endedFirst.add(tag);
       void notePending(end().catch(() => {}));
     },
     isRinging: () => ringing !== null,

@@ -73,15 +73,16 @@ test('push messages that come after a burst, or after an edit, bring back nothin
   expect(system.told).toMatchObject([{ body: 'Lunch?' }]);
 });
 
-test('a call of which the service worker has told gets the caller’s name without another sound', async () => {
+test('a call of which the service worker has told gets the caller’s name without another sound, and can still be declined', async () => {
   const { system, display } = setUp();
+  const decline = { url: 'https://chat.example.org/call/decline', body: {} };
   const told = { id: 'ringing', channelId: 'calls-v1', title: 'Incoming call', body: '', callTag: 'a' };
-  await system.display(told);
+  await system.display({ ...told, decline });
   await display.displayRinging('Ann', 'is calling…', 'a');
   await display.displayRinging('Ben', 'is calling…', 'b');
   expect(system.told.slice(1)).toMatchObject([
-    { title: 'Ann', silent: true },
-    { title: 'Ben', silent: false },
+    { title: 'Ann', silent: true, decline },
+    { title: 'Ben', silent: false, decline: undefined },
   ]);
 });
 

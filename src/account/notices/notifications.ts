@@ -93,7 +93,7 @@ export function createNotificationDisplay(system: Notifications, clock: Clock, t
   async function display(
     channel: typeof MESSAGES,
     { id, title, body }: Alert,
-    more: Pick<NotificationContent, 'actions' | 'silent' | 'callTag'> = {},
+    more: Pick<NotificationContent, 'actions' | 'silent' | 'callTag' | 'decline'> = {},
   ): Promise<void> {
     if (channel === MESSAGES && !oldChannelDeleted) {
       oldChannelDeleted = true;
@@ -231,7 +231,8 @@ export function createNotificationDisplay(system: Notifications, clock: Clock, t
         const shown = (await system.displayed()).find(({ id }) => id === RINGING);
         // The service worker may have told of the call already, but doesn't know who is calling.
         const silent = callTag !== undefined && shown?.callTag === callTag;
-        await display(CALLS, { id: RINGING, title: name, body: line }, { callTag, silent });
+        const decline = silent ? shown?.decline : undefined;
+        await display(CALLS, { id: RINGING, title: name, body: line }, { callTag, decline, silent });
       }),
     cancelRinging: () => run(() => system.cancel(RINGING)),
 
