@@ -225,8 +225,14 @@ test('the server reaches a phone once its person allows it, and no longer after 
   for (const session of sessionsOf(accountOf(flow, 'Ada').id, flow.server.hub)) delete session.push;
   await page.reload();
   await expect.poll(() => tokensOf(flow, 'Ada')).toHaveLength(1);
+  const isReached = () => tokensOf(flow, 'Ada').some((token) => phone.service.reaches(token));
+  expect(isReached()).toBe(true);
+  // The browser drops the subscription of a person who forbids notifications.
+  await phone.context.clearPermissions();
+  phone.service.subscription('end');
+  await phone.context.grantPermissions(['notifications', 'local-network-access']);
+  await expect.poll(isReached).toBe(true);
   const [token = ''] = tokensOf(flow, 'Ada');
-  expect(phone.service.reaches(token)).toBe(true);
 
   phone.service.isOnline = false;
   await phone.context.setOffline(true);

@@ -280,6 +280,7 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
       subscribeForegroundTaps,
       ...deepLinks.services,
       () => connections.subscribe(() => void push.connected()),
+      push.followPermission,
       ...updates.services,
     ],
     connect(serverUrl, authEpoch) {

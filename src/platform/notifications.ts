@@ -38,6 +38,8 @@ export interface Notifications {
   requestPermission(): Promise<NotificationPermissionState>;
   /** Resolves once the person allows notifications, which may be never. */
   allowed(): Promise<void>;
+  /** Calls the listener each time the person allows notifications. */
+  onAllowed(listener: () => void): () => void;
   createChannel(channel: { id: string; name: string }): Promise<void>;
   deleteChannel(id: string): Promise<void>;
   /**
@@ -129,6 +131,17 @@ export const notifications: Notifications = {
     while (readPermission() !== 'granted') {
       await new Promise((resolve) => status.addEventListener('change', resolve, { once: true }));
     }
+  },
+  onAllowed(listener) {
+    const following = new AbortController();
+    const follow = () => {
+      if (readPermission() === 'granted') listener();
+    };
+    navigator.permissions.query({ name: 'notifications' }).then(
+      (status) => status.addEventListener('change', follow, { signal: following.signal }),
+      () => {},
+    );
+    return () => following.abort();
   },
   // The browser has one channel for each site.
   createChannel: async () => {},

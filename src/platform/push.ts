@@ -13,6 +13,11 @@ export interface Push {
    * later. Rejects where no push service can be reached.
    */
   getToken(): Promise<string>;
+  /**
+   * Calls the listener when the person allows notifications, also for the second time: the browser has dropped the token
+   * as they forbade them.
+   */
+  onAllowed(listener: () => void): () => void;
   /** Makes all tokens of this device invalid, also without a connection. */
   endTokens(): Promise<void>;
 }
@@ -44,5 +49,6 @@ export const push: Push = {
     const messaging = getMessaging(initializeApp(settings));
     return getToken(messaging, { vapidKey, serviceWorkerRegistration: registration });
   },
+  onAllowed: (listener) => (pushProject ? notifications.onAllowed(listener) : () => {}),
   endTokens: () => (pushProject ? notePending(endTokens()) : Promise.resolve()),
 };

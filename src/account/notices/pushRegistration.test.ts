@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { createListeners } from '../../platform/listeners';
 import { secureStore } from '../../platform/secureStore';
 import { createPushRegistration } from './pushRegistration';
 
@@ -9,6 +10,7 @@ function setUp() {
   const line = { isOpen: true };
   let count = 0;
   const asked: { give(): void; fail(): void }[] = [];
+  const allowed = createListeners<void>();
   const registration = createPushRegistration(
     {
       registerPushToken: (token, _device, key) =>
@@ -21,6 +23,7 @@ function setUp() {
           const token = `token${++count}`;
           asked.push({ give: () => resolve(token), fail: () => reject(new Error('no push service')) });
         }),
+      onAllowed: allowed.add,
       endTokens: async () => void told.push('end tokens'),
     },
   );
@@ -29,7 +32,7 @@ function setUp() {
     asked.shift()![how]();
     await settle();
   };
-  return { registration, told, line, asked, answer };
+  return { registration, told, line, asked, allowed, answer };
 }
 
 test('each connection registers the phone anew, and makes up for what failed', async () => {
@@ -45,6 +48,19 @@ test('each connection registers the phone anew, and makes up for what failed', a
   await answer();
   expect(told).toEqual(['register token2 with a key of 44', 'register token3 with a key of 44']);
   expect(registration.isReachable()).toBe(true);
+});
+
+test('a phone that may show notifications again is registered anew, while somebody is signed in', async () => {
+  const { registration, told, asked, allowed, answer } = setUp();
+  registration.followPermission();
+  void registration.connected();
+  await answer();
+  allowed.call();
+  await answer();
+  expect(told).toEqual(['register token1 with a key of 44', 'register token2 with a key of 44']);
+  registration.signedOut();
+  allowed.call();
+  expect(asked).toEqual([]);
 });
 
 test('a sign-out ends the tokens on the phone itself; the key goes only when the person signs out', async () => {

@@ -40,21 +40,28 @@ export function createPushRegistration(server: PushServer, service: Push = push)
     service.endTokens().catch(() => {});
   };
 
+  /**
+   * To be called on each connection that the server accepts: the token may have changed, and what was written to the last
+   * connection may be lost.
+   */
+  const connected = async (): Promise<void> => {
+    isSignedIn = true;
+    if (isAsking) return;
+    isAsking = true;
+    // Without a token, the next connection tries again.
+    await register().catch(() => {});
+    isAsking = false;
+  };
+
   return {
     /** Whether the server can reach this device while the app is closed. */
     isReachable: () => isReachable,
-    /**
-     * To be called on each connection that the server accepts: the token may have changed, and what was written to the
-     * last connection may be lost.
-     */
-    async connected(): Promise<void> {
-      isSignedIn = true;
-      if (isAsking) return;
-      isAsking = true;
-      // Without a token, the next connection tries again.
-      await register().catch(() => {});
-      isAsking = false;
-    },
+    connected,
+    /** Registers the phone anew when the person allows notifications again. Returns the function that ends it. */
+    followPermission: (): (() => void) =>
+      service.onAllowed(() => {
+        if (isSignedIn) void connected();
+      }),
     signedOut,
     /** To be called before a sign-out, while the connection still belongs to the account. */
     unregisterNow(): void {

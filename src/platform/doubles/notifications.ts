@@ -29,6 +29,7 @@ export function createFakeNotifications(): FakeNotifications {
     permission: () => 'granted',
     requestPermission: async () => 'granted',
     allowed: async () => {},
+    onAllowed: () => () => {},
     createChannel: () => guard(() => {}),
     deleteChannel: () => guard(() => {}),
     display: (content, mayReplace) =>
