@@ -110,6 +110,11 @@ test('a person who wants no message notifications is still asked for decisions; 
   await stored(phone.first, 'rozerivu.prefs.v1');
   await phone.close();
   deviceOf(flow, 'Ben')('dm-send', { toUserId: accountOf(flow, 'Ada').id, body: 'Never heard' });
+  // After several messages that showed nothing, Chrome shows a notice of its own.
+  await phone.noticeOfBrowser('Updated in the background');
+  await phone.tap('127.0.0.1: Updated in the background');
+  await (await phone.page()).getByRole('tablist').waitFor();
+  await phone.close();
   const ben = await flow.signedIn('ben');
   await openCompany(ben, 'My time');
   await button(ben, 'Ask for time off').click();

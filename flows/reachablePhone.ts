@@ -206,6 +206,16 @@ export async function reachablePhone(flow: Flow, options: PhoneOptions) {
       await stopped.send('Debugger.pause');
       return () => stopped.send('Debugger.disable');
     },
+    /** Shows a notification as the browser does by itself. */
+    async noticeOfBrowser(body: string) {
+      const worker = context.serviceWorkers().at(-1) ?? (await context.waitForEvent('serviceworker'));
+      await worker.evaluate(async (body) => {
+        const scope = globalThis as unknown as { registration: ServiceWorkerRegistration };
+        const options = { tag: 'browser', body, silent: true, actions: [] };
+        await scope.registration.showNotification('127.0.0.1', options);
+      }, body);
+      await expect.poll(() => shade.has('browser')).toBe(true);
+    },
     /** Taps a notification or one of its buttons. */
     async tap(text: string, button = ''): Promise<void> {
       const notice = [...shade.values()].find((one) => one.text === text);

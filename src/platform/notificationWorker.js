@@ -1,6 +1,7 @@
 // Runs apart from the page, so that a notification outlives it and may carry buttons.
 self.addEventListener('notificationclick', (event) => {
-  const { id, page, start, decline } = event.notification.data;
+  // Chrome's own notice that the app was updated in the background has no data.
+  const { id = '', page, start = self.registration.scope, decline } = event.notification.data ?? {};
   const press = { id, pressActionId: event.action || 'default' };
   event.notification.close();
   if (decline && event.action === 'decline') {
