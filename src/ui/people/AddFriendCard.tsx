@@ -1,6 +1,7 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { Keyboard, View } from 'react-native';
 import { parseLinkQrPayload } from '../../e2e/devices/linkQr';
+import { focused, returnFocus } from '../../platform/focus';
 import { shareText } from '../../platform/handOver';
 import { toast } from '../../platform/toast';
 import { SEND_ONCE_ONLINE } from '../../vocabulary/chat/pendingRows';
@@ -106,6 +107,8 @@ export function AddFriendCard(props: AddFriendCardProps) {
     ...(kept && { text: kept.get() }),
   }));
   const [scanning, setScanning] = useState(false);
+  const [before] = useState(focused);
+  useEffect(() => () => returnFocus(before), [before]);
   const handle = entry.text.trim();
 
   const clearError = () => {

@@ -407,7 +407,7 @@ test('a second tap never decides the request that has slid under the finger', as
   });
 });
 
-test('a tap just as the absent colleagues push the rows down decides the request that it was meant for', async () => {
+test('a tap just as another request arrives, or absent colleagues push the rows down, decides the request that it was meant for', async () => {
   const phone = await open(approvals, approver);
   phone.deliver(pending('l1', 'l2'), noHours);
   await expect.element(button('Approve').nth(1)).toBeVisible();
@@ -420,6 +420,11 @@ test('a tap just as the absent colleagues push the rows down decides the request
   await vi.waitUntil(() => middleOf(second())[1] > meant[1] + 24, { interval: 1 });
   tap(meant);
   expect(phone.take('leave-request-decide')).toMatchObject([{ requestId: 'l2' }]);
+
+  phone.deliver(pending('l1', 'l2', 'l3'));
+  await vi.waitUntil(() => button('Approve').elements().length === 3, { interval: 1 });
+  tap(middleOf(button('Approve').first().element()));
+  expect(phone.take('leave-request-decide')).toMatchObject([{ requestId: 'l1' }]);
 });
 
 test('the request of a notification is in view and stays there, however many requests wait', async () => {
