@@ -12,9 +12,11 @@ test('on a phone, a call moves to the earpiece, the speaker, and a headset that 
   Object.defineProperty(navigator, 'userAgentData', { value: userAgentData, configurable: true });
   const { mediaDevices } = navigator;
   const list = mediaDevices.enumerateDevices.bind(mediaDevices);
-  vi.spyOn(mediaDevices, 'enumerateDevices').mockImplementation(async () =>
-    (await list()).map((one) => ({ ...one.toJSON(), label: names.get(one.label) ?? one.label })),
-  );
+  const listing = vi
+    .spyOn(mediaDevices, 'enumerateDevices')
+    .mockImplementation(async () =>
+      (await list()).map((one) => ({ ...one.toJSON(), label: names.get(one.label) ?? one.label })),
+    );
   const open = mediaDevices.getUserMedia.bind(mediaDevices);
   const opened: MediaStreamTrack[] = [];
   const opening = vi.spyOn(mediaDevices, 'getUserMedia').mockImplementation(async (wanted) => {
@@ -67,4 +69,18 @@ test('on a phone, a call moves to the earpiece, the speaker, and a headset that 
   callAudio.stop();
   stopTracks(microphone);
   stopTracks(another);
+
+  // A call that ends while the phone looks for headsets leaves the next one its own report.
+  const listed = listing.getMockImplementation()!;
+  const late = vi.fn(() => {
+    callAudio.stop();
+    return listed();
+  });
+  listing.mockImplementationOnce(late);
+  callAudio.start();
+  await vi.waitUntil(() => late.mock.results[0]?.value);
+  reports.length = 0;
+  callAudio.start();
+  await expect.poll(() => reports).toEqual(['["EARPIECE"]']);
+  callAudio.stop();
 });
