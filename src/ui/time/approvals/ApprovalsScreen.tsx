@@ -74,8 +74,13 @@ export function ApprovalsScreen(props: ApprovalsScreenProps) {
   }, []);
 
   const { rows, armed, gone, held, loaded, failed, focusedId, typeName, offline } = shown;
-  /** Changes whenever the rows may have moved, or ask something else. */
-  const place = [armed?.requestId, armed?.intent, ...rows.map(({ item }) => item.id)].join(' ');
+  /** The requests that were decided on this screen. */
+  const [decided, setDecided] = useState<readonly string[]>([]);
+  const noteDecided = useCallback((requestId: string) => setDecided((before) => [...before, requestId]), []);
+  const waiting = new Set(rows.map(({ item }) => item.id));
+  const goneCount = decided.filter((requestId) => !waiting.has(requestId)).length;
+  /** Changes as a request that was decided here goes, and as a notification asks for a decision. */
+  const question = [armed?.requestId, armed?.intent, goneCount].join(' ');
   return (
     <View style={[timeScreen.screen, { paddingTop: insets.top }]}>
       <ScreenHead title="Approvals" company={community.name} onBack={props.onBack} />
@@ -100,7 +105,7 @@ export function ApprovalsScreen(props: ApprovalsScreenProps) {
             )}
             {rows.length > 0 && (
               // A second tap must not decide the next request, which has moved under the finger.
-              <NewlyShown question={place} style={styles.rows}>
+              <NewlyShown question={question} style={styles.rows}>
                 {rows.map((row, i) => (
                   <NearRow
                     key={`${row.item.kind} ${row.item.id}`}
@@ -118,6 +123,7 @@ export function ApprovalsScreen(props: ApprovalsScreenProps) {
                       gateway={gateway}
                       presses={presses}
                       onDisarm={approvals.disarm}
+                      onDecide={noteDecided}
                       reveal={reveal}
                     />
                   </NearRow>

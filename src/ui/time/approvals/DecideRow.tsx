@@ -42,12 +42,14 @@ interface DecideRowProps {
   readonly gateway: MobileGateway;
   readonly presses: TimePresses;
   readonly onDisarm: () => void;
+  readonly onDecide: (requestId: string) => void;
   readonly reveal: (row: View) => void;
 }
 
 /** A request that waits for the approver. */
 export const DecideRow = memo((props: DecideRowProps) => {
-  const { row, focused, offline, armed, typeName, labelFor, gateway, presses, onDisarm, reveal } = props;
+  const { row, focused, offline, armed, typeName, labelFor, gateway, presses, onDisarm, onDecide, reveal } =
+    props;
   const { item, who, decide, outLines } = row;
   const [note, setNote] = useState('');
   const [{ busy, error }, flight] = useInFlight(gateway);
@@ -66,7 +68,10 @@ export const DecideRow = memo((props: DecideRowProps) => {
   useEffect(() => (focused ? comeIntoView() : undefined), [focused, comeIntoView]);
   useEffect(() => (armed ? comeIntoView() : undefined), [armed, comeIntoView]);
 
-  const send = (approve: boolean) => flight.press(presses.decide(item, approve, note.trim() || undefined));
+  const send = (approve: boolean) => {
+    onDecide(item.id);
+    flight.press(presses.decide(item, approve, note.trim() || undefined));
+  };
   const canDecide = !busy && !offline && decide.state === 'enabled';
   return (
     <View ref={view} style={[styles.row, focused && styles.focused]}>
