@@ -1,12 +1,15 @@
-// A week of ordinary conversations, so that the app looks lived in. Only `npm start` has it: tests begin with less.
+// A week of ordinary conversations and a request for leave, so that the app looks lived in. Only `npm start` has them:
+// tests begin with less.
 import type { ChatMessage } from '../src/vocabulary/chat/messages';
 import { HOUR_MS, MINUTE_MS } from '../src/vocabulary/dates/calendar';
 import { dmKey, groupsIn, threadOf } from './chats/chatRecords';
+import { communitiesIn } from './communities/communityRecords';
 import { newId } from './ids';
 import { png } from './media/drawnPicture';
 import { replacePicture } from './media/facePictures';
 import type { Account } from './people/accounts';
 import { befriend } from './people/friends';
+import { seedLeaveRequest } from './time/companySeed';
 import type { World } from './world';
 
 type Line = readonly [hoursAgo: number, from: Account, body: string, ...likedBy: Account[]];
@@ -70,6 +73,10 @@ export function seedWeek(world: World): void {
   );
   chat(noor, [52, noor, 'Thank you for the skates!'], [51, ada, 'Keep them until spring.', noor]);
   chat(emil, [98, ada, 'Happy birthday! 🎂'], [97, emil, 'Thank you, Ada!']);
+  for (const company of communitiesIn(world).values()) {
+    if (company.kind === 'company')
+      seedLeaveRequest(company, ben.id, 'Skiing, if there is snow', world.now());
+  }
   const [hike] = groupsIn(world).values();
   if (!hike) return;
   fill(

@@ -5,6 +5,7 @@ import {
   type CalendarDay,
   calendarDayOf,
   daysBetween,
+  HOUR_MS,
   shiftDay,
   weekdayOfDay,
 } from '../../src/vocabulary/dates/calendar';
@@ -120,4 +121,15 @@ export function seedTime(company: CommunityRecord, staff: readonly string[], now
     },
   ]);
   time.leaveRequests.push(granted(company, company.ownerId, shiftDay(monday, 7), shiftDay(monday, 9), now));
+}
+
+/** Has a member ask for a long weekend, so that their approver finds something to decide. */
+export function seedLeaveRequest(company: CommunityRecord, userId: string, note: string, now: number): void {
+  const friday = shiftDay(next(memberTime(company, userId, now).today, 5), 7);
+  const {
+    decidedAt: _,
+    decidedBy: __,
+    ...leave
+  } = granted(company, userId, friday, shiftDay(friday, 3), now);
+  timeOf(company).leaveRequests.push({ ...leave, state: 'pending', createdAt: now - 3 * HOUR_MS, note });
 }
