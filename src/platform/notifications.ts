@@ -36,8 +36,6 @@ export interface Notifications {
   permission(): NotificationPermissionState;
   /** Asks the person, if that is still open. */
   requestPermission(): Promise<NotificationPermissionState>;
-  /** Resolves once the person allows notifications, which may be never. */
-  allowed(): Promise<void>;
   /** Calls the listener each time the person allows notifications. */
   onAllowed(listener: () => void): () => void;
   createChannel(channel: { id: string; name: string }): Promise<void>;
@@ -125,12 +123,6 @@ export const notifications: Notifications = {
   async requestPermission() {
     if (readPermission() === 'unasked') await Notification.requestPermission();
     return readPermission();
-  },
-  async allowed() {
-    const status = await navigator.permissions.query({ name: 'notifications' });
-    while (readPermission() !== 'granted') {
-      await new Promise((resolve) => status.addEventListener('change', resolve, { once: true }));
-    }
   },
   onAllowed(listener) {
     const following = new AbortController();

@@ -9,14 +9,11 @@ import { pushProject } from './pushProject';
 
 export interface Push {
   /**
-   * The name by which the server reaches this device. Waits until the person allows notifications, which may be weeks
-   * later. Rejects where no push service can be reached.
+   * The name by which the server reaches this device. Rejects as long as the person doesn't allow notifications, and where
+   * no push service can be reached.
    */
   getToken(): Promise<string>;
-  /**
-   * Calls the listener when the person allows notifications, also for the second time: the browser has dropped the token
-   * as they forbade them.
-   */
+  /** Calls the listener each time the person allows notifications. Forbidding them has ended the token before. */
   onAllowed(listener: () => void): () => void;
   /** Makes all tokens of this device invalid, also without a connection. */
   endTokens(): Promise<void>;
@@ -29,9 +26,8 @@ async function endTokens(): Promise<void> {
 
 export const push: Push = {
   async getToken() {
-    if (!pushProject) throw new NotAvailable('Push');
     // A private window has no push service, and logs an error for the attempt, but never allows notifications.
-    await notifications.allowed();
+    if (!pushProject || notifications.permission() !== 'granted') throw new NotAvailable('Push');
     await whenIdle();
     const registration = await appWorker();
     if (!registration?.pushManager) throw new NotAvailable('Push');

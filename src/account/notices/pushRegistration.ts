@@ -57,7 +57,7 @@ export function createPushRegistration(server: PushServer, service: Push = push)
     /** Whether the server can reach this device while the app is closed. */
     isReachable: () => isReachable,
     connected,
-    /** Registers the phone anew when the person allows notifications again. Returns the function that ends it. */
+    /** Registers the phone each time the person allows notifications. Returns the function that ends it. */
     followPermission: (): (() => void) =>
       service.onAllowed(() => {
         if (isSignedIn) void connected();

@@ -28,7 +28,6 @@ export function createFakeNotifications(): FakeNotifications {
     launch: null,
     permission: () => 'granted',
     requestPermission: async () => 'granted',
-    allowed: async () => {},
     onAllowed: () => () => {},
     createChannel: () => guard(() => {}),
     deleteChannel: () => guard(() => {}),
