@@ -1,9 +1,9 @@
 // The `Phone` of this window. The sign-in form needs the session alone, so the code of the phone and of all other
 // screens is loaded later, or at once if somebody was signed in when the app was last open.
 import { deviceSession } from '../account/session/deviceSession';
+import { callInPage } from '../platform/callInPage';
 import { systemClock } from '../platform/clock';
 import { plainStore } from '../platform/plainStore';
-import { runningCall } from '../platform/runningCall';
 import { openAhead } from '../platform/socket';
 import { soleWindow } from '../platform/soleWindow';
 import { lateCode } from '../state/lateCode';
@@ -30,7 +30,7 @@ export const thisPhone = lateCode(async () => {
     call.subscribe(() => {
       const isOn = call.get().phase !== 'idle';
       soleWindow.stay(isOn);
-      runningCall.set(isOn);
+      callInPage.set(isOn);
     });
     void secretCopy.resume();
   });

@@ -1,9 +1,9 @@
 // Handles what the server sends while the app is closed or in the background. All of it must work without a screen.
 import { cancelIncomingCallNotification, displayIncomingCallNotification } from '../../calls/callNotify';
+import { callInPage } from '../../platform/callInPage';
 import { systemClock } from '../../platform/clock';
 import { log } from '../../platform/log';
 import { isAppInFront } from '../../platform/pushMessages';
-import { runningCall } from '../../platform/runningCall';
 import { secureStore } from '../../platform/secureStore';
 import { createOpQueue } from '../../vocabulary/opQueue';
 import { createPrefs } from '../prefs';
@@ -51,7 +51,7 @@ const opened = async ({ n }: PushWake) => (n ? decryptNotifBlob(n) : null);
 
 const HANDLERS: Readonly<Record<PushWakeKind, (wake: PushWake) => unknown>> = {
   async call({ c, d }) {
-    if (!(await runningCall.get())) await displayIncomingCallNotification(c, d);
+    if (!(await callInPage.get())) await displayIncomingCallNotification(c, d);
   },
   dismiss: ({ c }) => cancelIncomingCallNotification(c),
   async msg(wake) {

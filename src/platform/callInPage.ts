@@ -3,7 +3,7 @@ const LOCK = 'rozerivu-call';
 let end: (() => void) | null = null;
 
 /** Lets the service worker know of a call that runs in a page. */
-export const runningCall = {
+export const callInPage = {
   set(runs: boolean): void {
     const locks = globalThis.navigator?.locks;
     if (!locks || runs === (end !== null)) return;
