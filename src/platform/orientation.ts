@@ -18,26 +18,28 @@ const screenOrientation = (): Lockable | undefined => globalThis.screen?.orienta
 
 const isHandheld = () => matchMedia('(pointer: coarse)').matches;
 
+let last = Promise.resolve();
+
+/** One step after another: the person may go on while the page is still about to fill the screen. */
+function inOrder(name: string, step: () => Promise<void>): Promise<void> {
+  last = last.then(step).catch((error: unknown) => log.warn(`[rotate] ${name} failed`, error));
+  return last;
+}
+
 export const orientationLock: ScreenOrientationLock = {
   canLock: () =>
     typeof screenOrientation()?.lock === 'function' && document.fullscreenEnabled && isHandheld(),
-  async lock(orientation) {
-    try {
+  lock: (orientation) =>
+    inOrder('lock', async () => {
       // Chromium turns the screen only for a page that fills it, which an installed app doesn't do by itself.
       if (!document.fullscreenElement) await document.documentElement.requestFullscreen();
       await screenOrientation()?.lock?.(orientation);
-    } catch (error) {
-      log.warn('[rotate] lock failed', error);
-    }
-  },
-  async unlock() {
-    try {
+    }),
+  unlock: () =>
+    void inOrder('unlock', async () => {
       screenOrientation()?.unlock();
       if (document.fullscreenElement) await document.exitFullscreen();
-    } catch (error) {
-      log.warn('[rotate] unlock failed', error);
-    }
-  },
+    }),
   onTurn(listener) {
     const screen = screenOrientation();
     screen?.addEventListener('change', listener);
