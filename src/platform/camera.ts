@@ -131,7 +131,7 @@ export async function openCamera(lens: Lens): Promise<Camera> {
       return () => track.removeEventListener('ended', listener);
     },
     close() {
-      // By itself it would go on with the sound alone.
+      // A recording would go on with the sound alone.
       recording?.stop();
       endTracks(stream);
     },

@@ -109,7 +109,7 @@ export function inheritFocus(view: unknown, heir: unknown): () => void {
   if (!(view instanceof HTMLElement && heir instanceof HTMLElement)) return () => {};
   if (!opensKeyboard(heir)) {
     heir.tabIndex = -1;
-    // An outline tells which control a key would press.
+    // An outline tells which control a key would press, and the heir is none.
     heir.style.outline = 'none';
   }
   heirs.set(view, heir);

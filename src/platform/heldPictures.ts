@@ -32,7 +32,7 @@ function take(key: string | Blob): Held | undefined {
 
 function release({ image }: Held): void {
   const revoke = () => URL.revokeObjectURL(image.src);
-  // What shows it may still be loading it.
+  // A screen may still be loading the picture from its URL.
   if (image.complete) revoke();
   else image.onload = image.onerror = revoke;
 }

@@ -172,7 +172,7 @@ export class SignalingClient {
     }
     if (frame.type === 'peers') {
       this.isInRoom = true;
-      // Not left to the heartbeat: until a ping is answered, nothing tells a dead socket from a silent server.
+      // The heartbeat would ask later, and until a ping is answered, nothing tells a dead socket from a silent server.
       this.send({ type: 'ping' });
     }
     // Each connection brings dozens of ICE candidates.

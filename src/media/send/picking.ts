@@ -166,7 +166,7 @@ export function createPicking(hosts: PickingHosts): Picking {
   ): Promise<PreparedPicks> => {
     const { picks, over } = await pickUpTo(room, what);
     const placeholders = placeholdersFor(picks, { media: what !== 'files', willShrink });
-    // All at once: the last of them may not wait until those before it are prepared. What is too large isn't read.
+    // Copied all at once: the last one may not wait until those before it are prepared. What is too large isn't read.
     const copies = picks.map(async (pick, index) =>
       placeholders[index]?.tooBig ? pick : { ...pick, file: await copyPicked(pick.file) },
     );
