@@ -123,10 +123,10 @@ test('an upload survives a dead line and a busy server, but not a refusal or its
   faults({ status: 500 }, ...Array(3).fill({ status: 502 }));
   expect(await put()).toBe(200);
   const began = clock.now();
-  faults(...Array(4).fill({ breaksAt: 0 }));
+  faults(...Array(6).fill({ breaksAt: 0 }));
   expect(await put()).toBe(200);
-  expect(clock.now() - began).toBeGreaterThan(30_000);
-  faults(...Array(5).fill({ breaksAt: SIZE }));
+  expect(clock.now() - began).toBeGreaterThan(90_000);
+  faults(...Array(7).fill({ breaksAt: SIZE }));
   await expect(put()).rejects.toThrow('The line broke');
   transfers.requests.length = 0;
   await expect(put(AbortSignal.abort(new Error('left')))).rejects.toThrow('left');

@@ -6,8 +6,8 @@ import { pause, watchForStall } from './stillness';
 
 /** How long the server may take to answer after the last byte: it may have to store the whole file first. */
 const ANSWER_MS = 60_000;
-/** Together longer than most rides in a lift, where phones have no connection. */
-const RETRY_AFTER_MS = [1000, 3000, 10_000, 20_000] as const;
+/** Together longer than most tunnels, in which phones have no connection. */
+const RETRY_AFTER_MS = [1000, 3000, 10_000, 20_000, 30_000, 30_000] as const;
 
 /** From a busy server, or from the proxy in front of one that is starting again. */
 const BUSY: ReadonlySet<number> = new Set([408, 429, 502, 503, 504]);
