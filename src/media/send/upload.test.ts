@@ -135,6 +135,14 @@ test.each<[string, UploadOutcome, object, Partial<UploadJob>?]>([
   expect(own.size).toBe(0);
 });
 
+test('an upload that begins in a tunnel starts after it', async () => {
+  const { requestUpload, upload } = start({ ok: true, grants: grants(2) });
+  requestUpload
+    .mockResolvedValueOnce({ ok: false, reason: 'offline' })
+    .mockResolvedValueOnce({ ok: false, reason: 'no-reply' });
+  expect(await upload()).toMatchObject({ ok: true });
+});
+
 test('a channel whose key can’t be had gets nothing', async () => {
   const { upload, transfers } = start({ ok: true, grants: grants(2), epoch: { channelId: 'c', epoch: 0 } });
   expect(await upload({ ref: 'chan:c' })).toMatchObject({ refusal: { reason: 'channel-key' } });

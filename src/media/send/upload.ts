@@ -46,6 +46,9 @@ const SENT = 0.95;
 
 const REFUSED = { ok: false, reason: 'refused' } as const;
 
+/** Each request waits 10 s for a connection. Uploads that have begun outlast a broken line for as long. */
+const MOST_REQUESTS = 9;
+
 type Granted = Extract<UploadOutcome, { ok: true }>;
 
 const kindOf = (item: PreparedMedia) => {
@@ -123,13 +126,19 @@ export function createUploads({ sync, io, store }: UploadHosts): Uploads {
     }
   };
 
+  const request = async ({ ref, items, retention, signal }: UploadJob): Promise<UploadOutcome> => {
+    for (let count = 1; ; count++) {
+      const outcome = await unlessAborted(sync.requestUpload(ref, items.map(requestItem), retention), signal);
+      if (outcome.ok || outcome.reason === 'refused' || count === MOST_REQUESTS) return outcome;
+    }
+  };
+
   /**
    * Requests a new address for one item: on a slow connection, the uploads before it may have taken longer than its
    * address was valid. Null when its keys would have to be sent in another way than theirs.
    */
   const renew = async (job: UploadJob, { tier, legacy, epoch }: Granted): Promise<Granted | null> => {
-    const { ref, items, retention, signal } = job;
-    const again = await unlessAborted(sync.requestUpload(ref, items.map(requestItem), retention), signal);
+    const again = await request(job);
     const isAlike =
       again.ok &&
       isMeantFor(job, again) &&
@@ -151,7 +160,7 @@ export function createUploads({ sync, io, store }: UploadHosts): Uploads {
   };
 
   const upload = async (job: UploadJob): Promise<UploadResult> => {
-    const { ref, items, retention, signal, onProgress } = job;
+    const { items, signal, onProgress } = job;
     if (items.length === 0) return { ok: true, media: { attachments: [], keys: {} } };
     if (!items.every(hasPlausibleSize)) return REFUSED;
     const intake = store.intake();
@@ -160,7 +169,7 @@ export function createUploads({ sync, io, store }: UploadHosts): Uploads {
     let done = 0;
     let reason: 'upload-failed' | 'no-room' = 'upload-failed';
     try {
-      const granted = await unlessAborted(sync.requestUpload(ref, items.map(requestItem), retention), signal);
+      const granted = await request(job);
       if (!granted.ok) return granted.reason === 'refused' ? granted : { ok: false, reason: 'offline' };
       if (!isMeantFor(job, granted)) return REFUSED;
       const { tier, epoch } = granted;
