@@ -98,7 +98,7 @@ function OpenComposer({ model }: { readonly model: ComposerModel }) {
 
   return (
     <View style={styles.composer}>
-      <View ref={bars} style={styles.composer}>
+      <View ref={bars} style={styles.bars}>
         <AttachArea model={model} attaching={attaching} />
         {replyTarget && !edit && (
           <ReplyBanner target={replyTarget} resolveAuthor={resolveAuthor} onClose={model.cancelReply} />
@@ -278,6 +278,8 @@ const TALL_FROM = 48;
 
 const styles = createStyles({
   composer: { flexShrink: 1, minHeight: 0 },
+  // In a low window, each bar gives way on its own.
+  bars: { display: 'contents' },
   tallField: { borderRadius: radius.md },
   secretField: { borderWidth: 1, borderColor: colors.accentText },
   input: {
