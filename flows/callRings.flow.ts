@@ -101,7 +101,8 @@ describe('the ringing of a call', () => {
     for (const type of ['call-invite-in', 'dm-call-state']) flow.server.mischief.delay(type, 1000);
     await Promise.all([button(ada, 'Call Ben').click(), button(ben, 'Call Ada').click()]);
     await Promise.all([hears(ada), hears(ben)]);
-    await flow.passTime(15_000);
+    // After more, the phones would take the silence of the server for a dead connection.
+    await flow.passTime(12_000);
     await hearMore(ada, ben);
     await Promise.all([hangUp(ada), hangUp(ben)]);
     for (const page of [ada, ben]) {
