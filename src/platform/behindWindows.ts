@@ -41,7 +41,7 @@ export function coverPage(view: unknown): () => void {
   // Later, since the focus usually moves in the meantime.
   const change = () => queueMicrotask(hideCovered);
   windows.add(place);
-  // react-native-web keeps Tab in the window by empty stops at its ends. Screen readers on phones would say nothing there.
+  // Empty stops, by which react-native-web keeps Tab in the window. Screen readers on phones would say nothing there.
   for (const stop of place.querySelectorAll('[role=presentation][tabindex="0"]:empty')) {
     stop.setAttribute('aria-hidden', 'true');
   }

@@ -9,8 +9,8 @@ import { pushProject } from './pushProject';
 
 export interface Push {
   /**
-   * The name by which the server reaches this device. Rejects as long as the person doesn't allow notifications, and where
-   * no push service can be reached.
+   * The name by which the server reaches this device. Rejects as long as the person doesn't allow notifications, and
+   * where no push service can be reached.
    */
   getToken(): Promise<string>;
   /** Calls the listener each time the person allows notifications. Forbidding them has ended the token before. */
@@ -20,7 +20,9 @@ export interface Push {
 }
 
 async function endTokens(): Promise<void> {
-  const subscription = await (await appWorker())?.pushManager?.getSubscription();
+  // Without a worker there are none. The sign-in screen calls this, too, and must not wait for one to load.
+  const registration = await navigator.serviceWorker?.getRegistration();
+  const subscription = await registration?.pushManager?.getSubscription();
   await subscription?.unsubscribe();
 }
 
