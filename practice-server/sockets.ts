@@ -29,6 +29,22 @@ export type SocketKind = (
 /** The WebSocket close code of a connection that broke without being closed. */
 const BROKEN = 1006;
 
+const PING_INTERVAL_MS = 30_000;
+
+/** Ends a socket whose other end no longer answers: a phone that loses its network can't close the old one. */
+function endWhenDead(socket: WebSocket): void {
+  let answers = true;
+  const pings = setInterval(() => {
+    if (!answers) return socket.terminate();
+    answers = false;
+    socket.ping();
+  }, PING_INTERVAL_MS);
+  socket.on('pong', () => {
+    answers = true;
+  });
+  socket.on('close', () => clearInterval(pings));
+}
+
 /** Finds out from the first frame other than a ping who serves a new socket; by default it is the gateway. */
 export function serveSocket(socket: WebSocket, hub: Hub, origin: string): void {
   const { mischief } = hub;
@@ -61,6 +77,7 @@ export function serveSocket(socket: WebSocket, hub: Hub, origin: string): void {
       console.error(`A frame of type ${frame.type} failed:`, error);
     }
   });
+  endWhenDead(socket);
   // A frame that breaks the protocol closes its socket, and nothing else.
   socket.on('error', () => socket.terminate());
   socket.on('close', (code) => server?.closed?.(code === BROKEN));
