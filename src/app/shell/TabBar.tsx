@@ -1,6 +1,7 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import type { ShellTab } from '../../phone/navigation/whereabouts';
 import { pressOnSpace } from '../../ui/browserProps';
+import { BadgeText } from '../../ui/controls/BadgeText';
 import { createStyles } from '../../ui/createStyles';
 import { Icon, type IconName } from '../../ui/Icon';
 import { useSafeInsets } from '../../ui/safeArea';
@@ -61,9 +62,7 @@ export function TabBar({ active, onSelect, homeBadge, messagesBadge, friendsBadg
               <Icon name={icon} size={iconSize.tab} filled={selected} color={color} />
               {count > 0 && (
                 <View style={[styles.badge, { backgroundColor: badgeFill(mentions) }]}>
-                  <Text maxFontSizeMultiplier={1.3} style={styles.badgeText}>
-                    {unreadBadgeText({ count, mentions })}
-                  </Text>
+                  <BadgeText>{unreadBadgeText({ count, mentions })}</BadgeText>
                 </View>
               )}
               {key === 'you' && youDot && <View testID="update-dot" style={styles.dot} />}
@@ -107,7 +106,6 @@ const styles = createStyles({
     alignItems: 'center',
     justifyContent: 'center',
   },
-  badgeText: { color: colors.onAccent, fontSize: typeScale.badge, fontWeight: '700' },
   dot: {
     position: 'absolute',
     top: -2,

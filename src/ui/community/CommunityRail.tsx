@@ -2,13 +2,13 @@ import { Pressable, ScrollView, View } from 'react-native';
 import { communityUnreadTotals } from '../../vocabulary/chat/unread';
 import type { Community } from '../../vocabulary/community/communities';
 import { pressOnSpace } from '../browserProps';
+import { BadgeText } from '../controls/BadgeText';
 import { useKeptPlace } from '../controls/keptPlace';
 import { cappedCount } from '../controls/listWidgets';
 import { createStyles } from '../createStyles';
 import { Icon } from '../Icon';
 import { useSafeInsets } from '../safeArea';
-import { Text } from '../Text';
-import { badge, badgeTone, colors, iconSize, radius, space, typeScale } from '../theme';
+import { badge, badgeTone, colors, iconSize, radius, space } from '../theme';
 import { CommunityIcon } from './CommunityIcon';
 
 const ICON = 46;
@@ -99,9 +99,7 @@ function CommunityTab({ community, selected, unread, mentions, onPress }: Commun
       </View>
       {mentions > 0 && (
         <View style={styles.badge}>
-          <Text maxFontSizeMultiplier={1.3} style={styles.badgeText}>
-            {cappedCount(mentions)}
-          </Text>
+          <BadgeText>{cappedCount(mentions)}</BadgeText>
         </View>
       )}
     </Pressable>
@@ -140,7 +138,6 @@ const styles = createStyles({
     borderColor: colors.bgSunken,
     backgroundColor: badgeTone.mention,
   },
-  badgeText: { color: colors.onAccent, fontSize: typeScale.badge, fontWeight: '700' },
   add: {
     width: ICON,
     height: ICON,

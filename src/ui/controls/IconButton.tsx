@@ -4,8 +4,8 @@ import { unreadBadgeText, unreadSpoken } from '../../vocabulary/chat/unread';
 import { describedBy } from '../browserProps';
 import { createStyles } from '../createStyles';
 import { Icon, type IconName } from '../Icon';
-import { Text } from '../Text';
-import { badgeFill, badge as badgeSize, colors, iconSize, radius, typeScale } from '../theme';
+import { badgeFill, badge as badgeSize, colors, iconSize, radius } from '../theme';
+import { BadgeText } from './BadgeText';
 import { HitArea } from './HitArea';
 import { hitSlopFor } from './hitSlop';
 import { SpokenHint } from './SpokenHint';
@@ -79,9 +79,7 @@ export function IconButton({
       <Icon name={name} size={glyphSize} color={glyph} />
       {badge > 0 && (
         <View style={[styles.badge, { backgroundColor: badgeFill(badgeMentions) }]}>
-          <Text maxFontSizeMultiplier={1.3} style={styles.badgeText}>
-            {unreadBadgeText(totals)}
-          </Text>
+          <BadgeText>{unreadBadgeText(totals)}</BadgeText>
         </View>
       )}
       <SpokenHint id={hintId} text={accessibilityHint} />
@@ -107,5 +105,4 @@ const styles = createStyles({
     justifyContent: 'center',
     pointerEvents: 'none',
   },
-  badgeText: { color: colors.onAccent, fontSize: typeScale.badge, fontWeight: '700' },
 });

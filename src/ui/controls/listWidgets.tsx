@@ -5,6 +5,7 @@ import { pressOnSpace } from '../browserProps';
 import { createStyles } from '../createStyles';
 import { Text } from '../Text';
 import { badge as badgeSize, badgeTone, chipTones, colors, radius, space, touch, typeScale } from '../theme';
+import { BadgeText } from './BadgeText';
 import { HitArea } from './HitArea';
 
 /** A count as shown in a badge, with an upper limit. */
@@ -18,9 +19,7 @@ interface CountBadgeProps {
 
 export const CountBadge = ({ text, mentions = false }: CountBadgeProps) => (
   <View style={[styles.badge, { backgroundColor: mentions ? badgeTone.mention : badgeTone.plain }]}>
-    <Text maxFontSizeMultiplier={1.3} style={styles.badgeText}>
-      {text}
-    </Text>
+    <BadgeText>{text}</BadgeText>
   </View>
 );
 
@@ -162,5 +161,4 @@ const styles = createStyles({
     paddingHorizontal: badgeSize.padH,
     borderRadius: radius.pill,
   },
-  badgeText: { color: colors.onAccent, fontSize: typeScale.badge, fontWeight: '700' },
 });
