@@ -133,6 +133,19 @@ test('an upload survives a dead line and a busy server, but not a refusal or its
   expect(transfers.requests).toEqual([]);
 });
 
+test('a file also goes up from browsers that can’t join signals, such as Safari 17.3', async () => {
+  const { io, until } = await start();
+  const join = vi.spyOn(AbortSignal, 'any').mockImplementation(() => {
+    throw new TypeError('AbortSignal.any is not a function');
+  });
+  const { signal } = new AbortController();
+  const status = await until(
+    io.putCipher(new Blob([plain]), { url: 'https://files.example/up', headers: {} }, { signal }),
+  );
+  join.mockRestore();
+  expect(status).toBe(200);
+});
+
 test('a digest is that of the whole file', async () => {
   const { io } = await start();
   expect(await io.hashFile(new Blob([plain]))).toBe(sha256);

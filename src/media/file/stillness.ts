@@ -3,6 +3,17 @@ import type { Clock } from '../../platform/clock';
 /** A transfer without progress for this long is given up: its connection may have died without an error. */
 const STALL_MS = 30_000;
 
+/** Aborts as soon as one of the signals does. Safari has `AbortSignal.any` only from 17.4 on, Chrome from 116 on. */
+export function firstAbort(...signals: readonly AbortSignal[]): AbortSignal {
+  const first = new AbortController();
+  for (const signal of signals) {
+    const follow = () => first.abort(signal.reason);
+    if (signal.aborted) follow();
+    else signal.addEventListener('abort', follow, { signal: first.signal });
+  }
+  return first.signal;
+}
+
 export interface StallWatch {
   /** Aborts with the caller's signal, or when the transfer stalls. */
   readonly signal: AbortSignal;
@@ -20,7 +31,7 @@ export function watchForStall(clock: Clock, signal?: AbortSignal): StallWatch {
   };
   moved();
   return {
-    signal: signal ? AbortSignal.any([signal, ending.signal]) : ending.signal,
+    signal: signal ? firstAbort(signal, ending.signal) : ending.signal,
     moved,
     end: () => cancel(),
   };

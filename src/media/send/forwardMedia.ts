@@ -21,6 +21,7 @@ import {
 } from '../../vocabulary/files/media';
 import { mediaOriginFor } from '../../vocabulary/files/mediaFiles';
 import { MOBILE_FILE_SEND_MAX_BYTES } from '../../vocabulary/limits';
+import { firstAbort } from '../file/stillness';
 import type { LocalMediaStore, PreparedMedia } from '../types';
 import { preparedFrom } from './preparedFrom';
 import type { RunningSends } from './runningSends';
@@ -157,7 +158,7 @@ export function createForwardMedia(hosts: ForwardMediaHosts): CarryMedia {
   return async (message, to, mode, closing) => {
     const work = sends.track();
     try {
-      return await carry(message, to, mode, AbortSignal.any([closing, work.signal]));
+      return await carry(message, to, mode, firstAbort(closing, work.signal));
     } finally {
       work.end();
     }
