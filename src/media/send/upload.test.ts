@@ -149,10 +149,12 @@ test('a channel whose key can’t be had gets nothing', async () => {
   expect(transfers.requests).toEqual([]);
 });
 
-test('when the second item is refused, or has changed since, the copy of the first goes too', async () => {
-  const { own, transfers, upload, scratch } = start({ ok: true, grants: grants(2) });
+test('when the second item is refused, or has changed since, no copy of the first is left', async () => {
+  const { own, put, transfers, upload, scratch } = start({ ok: true, grants: grants(2) });
   transfers.fault = ({ url }) => (url.endsWith('1') ? { status: 413 } : undefined);
   expect(await upload()).toEqual({ ok: false, reason: 'upload-failed' });
+  // Not even for a while, in which the app may end.
+  expect(put).not.toHaveBeenCalled();
   transfers.fault = () => undefined;
   const changed = { ...preparedImage('b'), file: new Blob(['shorter']) };
   expect(await upload({ items: [preparedImage('a'), changed] })).toEqual({

@@ -192,20 +192,25 @@ export function createUploads({ sync, io, store }: UploadHosts): Uploads {
           devices = brought.newDevices ?? devices;
           mediaKeys.push({ mediaId, keyEnvelope: brought.keyEnvelope });
         }
-        const attachment = attachmentOf(item, mediaId, isDirect);
-        attachments.push(attachment);
+        attachments.push(attachmentOf(item, mediaId, isDirect));
+        report(1);
+        done += item.bytes;
+      }
+      const keys = await sendKeysFor({ ...granted, devices }, mediaKeys, epochKey, nextTask);
+      if (!keys) throw new Error('The keys could not be wrapped');
+      // Copies are kept last: if the app ended during the upload, nothing would delete them.
+      for (const [index, item] of items.entries()) {
+        signal?.throwIfAborted();
+        const attachment = attachments[index]!;
+        const { mediaId } = attachment;
         nameHeldPicture(item.file, mediaId);
         const kept = intake.put(attachment, item.file, 'own');
         // A Direct-only item is on no server: this copy is the only one.
         if (isDirect) await kept.then(() => intake.rememberName(mediaId, item.name));
         else await kept.catch((error) => log.warn('[media] could not keep a copy of what was sent', error));
-        report(1);
-        done += item.bytes;
       }
-      const keys = await sendKeysFor({ ...granted, devices }, mediaKeys, epochKey, nextTask);
       signal?.throwIfAborted();
-      if (keys) return { ok: true, media: { attachments, keys }, tier };
-      log.warn('[media] the keys of an upload could not be wrapped');
+      return { ok: true, media: { attachments, keys }, tier };
     } catch (error) {
       if (!signal?.aborted) log.warn('[media] upload failed:', error);
       if (isDiskFull(error)) reason = 'no-room';
