@@ -8,6 +8,9 @@ import { jsonObject } from '../vocabulary/jsonObject';
 /** Stands for the default server, whose address may change. */
 const DEFAULT = '';
 
+/** The servers' addresses by account. */
+const homesIn = (stored: string | null) => new Map(Object.entries(jsonObject(stored) ?? {}));
+
 export function createSecretHomes(store: SecureStore) {
   const cell = createStoreCell(store, 'rozerivu.secretHomes.v1');
   return {
@@ -15,7 +18,7 @@ export function createSecretHomes(store: SecureStore) {
       cell.inTurn(async ({ read, write }) => {
         const stored = await read();
         if (stored === UNREADABLE) return;
-        const homes = new Map(Object.entries(jsonObject(stored) ?? {}));
+        const homes = homesIn(stored);
         const home = serverUrl === DEFAULT_SERVER_URL ? DEFAULT : serverUrl;
         if (homes.get(userId) === home) return;
         await write(JSON.stringify(Object.fromEntries(homes.set(userId, home))));
@@ -23,7 +26,7 @@ export function createSecretHomes(store: SecureStore) {
     /** Null if the account has not been signed in since this is stored. */
     async of(userId: string): Promise<string | null> {
       const stored = await cell.read();
-      const home = stored !== UNREADABLE && new Map(Object.entries(jsonObject(stored) ?? {})).get(userId);
+      const home = stored !== UNREADABLE && homesIn(stored).get(userId);
       return typeof home === 'string' ? home || DEFAULT_SERVER_URL : null;
     },
   };
