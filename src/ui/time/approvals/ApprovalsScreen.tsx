@@ -74,13 +74,11 @@ export function ApprovalsScreen(props: ApprovalsScreenProps) {
   }, []);
 
   const { rows, armed, gone, held, loaded, failed, focusedId, typeName, offline } = shown;
-  /** The requests that were decided on this screen. */
-  const [decided, setDecided] = useState<readonly string[]>([]);
-  const noteDecided = useCallback((requestId: string) => setDecided((before) => [...before, requestId]), []);
-  const waiting = new Set(rows.map(({ item }) => item.id));
-  const goneCount = decided.filter((requestId) => !waiting.has(requestId)).length;
-  /** Changes as a request that was decided here goes, and as a notification asks for a decision. */
-  const question = [armed?.requestId, armed?.intent, goneCount].join(' ');
+  /** How many requests have gone because they were decided on this screen. */
+  const [decided, setDecided] = useState(0);
+  const noteDecided = useCallback(() => setDecided((count) => count + 1), []);
+  /** Changes with them, and as a notification asks for a decision. */
+  const question = [armed?.requestId, armed?.intent, decided].join(' ');
   return (
     <View style={[timeScreen.screen, { paddingTop: insets.top }]}>
       <ScreenHead title="Approvals" company={community.name} onBack={props.onBack} />
@@ -123,7 +121,7 @@ export function ApprovalsScreen(props: ApprovalsScreenProps) {
                       gateway={gateway}
                       presses={presses}
                       onDisarm={approvals.disarm}
-                      onDecide={noteDecided}
+                      onDecided={noteDecided}
                       reveal={reveal}
                     />
                   </NearRow>

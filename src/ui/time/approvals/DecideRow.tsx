@@ -42,13 +42,14 @@ interface DecideRowProps {
   readonly gateway: MobileGateway;
   readonly presses: TimePresses;
   readonly onDisarm: () => void;
-  readonly onDecide: (requestId: string) => void;
+  /** The request goes from the list now, because of a press on this row. */
+  readonly onDecided: () => void;
   readonly reveal: (row: View) => void;
 }
 
 /** A request that waits for the approver. */
 export const DecideRow = memo((props: DecideRowProps) => {
-  const { row, focused, offline, armed, typeName, labelFor, gateway, presses, onDisarm, onDecide, reveal } =
+  const { row, focused, offline, armed, typeName, labelFor, gateway, presses, onDisarm, onDecided, reveal } =
     props;
   const { item, who, decide, outLines } = row;
   const [note, setNote] = useState('');
@@ -68,10 +69,8 @@ export const DecideRow = memo((props: DecideRowProps) => {
   useEffect(() => (focused ? comeIntoView() : undefined), [focused, comeIntoView]);
   useEffect(() => (armed ? comeIntoView() : undefined), [armed, comeIntoView]);
 
-  const send = (approve: boolean) => {
-    onDecide(item.id);
-    flight.press(presses.decide(item, approve, note.trim() || undefined));
-  };
+  const send = (approve: boolean) =>
+    flight.press({ ...presses.decide(item, approve, note.trim() || undefined), onLanded: onDecided });
   const canDecide = !busy && !offline && decide.state === 'enabled';
   return (
     <View ref={view} style={[styles.row, focused && styles.focused]}>
