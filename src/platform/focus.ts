@@ -88,22 +88,46 @@ export function readFrom(view: unknown): void {
   });
 }
 
+/**
+ * Calls `move` when the focused element disappears from a view: the keyboard and the screen reader would start again at
+ * the top of the page. The range it gets is empty, and stands where the element was.
+ */
+function whenFocusIsLost(view: HTMLElement, move: (place: Range) => void): () => void {
+  let at: Element | null = null;
+  /** Holds the focused element, and shrinks to its place once it is gone. */
+  const place = document.createRange();
+  const remember = () => {
+    at = view.contains(document.activeElement) ? document.activeElement : null;
+    if (at) place.selectNode(at);
+  };
+  remember();
+  view.addEventListener('focusin', remember);
+  const changes = new MutationObserver(() => {
+    if (at?.isConnected !== false) return;
+    at = null;
+    if (document.activeElement === document.body) move(place);
+  });
+  changes.observe(view, { childList: true, subtree: true });
+  return () => {
+    view.removeEventListener('focusin', remember);
+    changes.disconnect();
+  };
+}
+
 /** By view: the element that takes the focus when it is lost there. */
-const heirs = new WeakMap<Element, HTMLElement>();
+const heirs = new WeakMap<Node, HTMLElement>();
 
 /** Moves the keyboard and the screen reader to the heir of a view, given by its ref. */
 export function focusHeir(view: unknown): void {
   if (view instanceof Element) heirs.get(view)?.focus({ preventScroll: true });
 }
 
-/** An element and all that it stands in, from the inside out. */
-const lineOf = (element: Element | null): Element[] =>
-  element ? [element, ...lineOf(element.parentElement)] : [];
+/** A node and all that it stands in, from the inside out. */
+const lineOf = (node: Node | null): Node[] => (node ? [node, ...lineOf(node.parentNode)] : []);
 
 /**
- * When the focused element disappears from a view, the keyboard and the screen reader would lose their place: `heir`
- * takes them, or the heir of a view within this one. If a whole view with an heir disappears from a list of them, the one
- * after it comes first. Both are given by their refs.
+ * When the focused element disappears from a view, `heir` takes the focus, or the heir of a view within this one. If a
+ * whole view with an heir disappears from a list of them, the one after it comes first. Both are given by their refs.
  */
 export function inheritFocus(view: unknown, heir: unknown): () => void {
   if (!(view instanceof HTMLElement && heir instanceof HTMLElement)) return () => {};
@@ -113,27 +137,14 @@ export function inheritFocus(view: unknown, heir: unknown): () => void {
     heir.style.outline = 'none';
   }
   heirs.set(view, heir);
-  /** The element that had the focus last, and all that it stood in. */
-  let path: readonly Element[] = [];
-  const remember = () => {
-    path = view.contains(document.activeElement) ? lineOf(document.activeElement) : [];
-  };
-  remember();
-  view.addEventListener('focusin', remember);
-  const changes = new MutationObserver((records) => {
-    if (path[0]?.isConnected !== false) return;
-    const removal = records.find(({ removedNodes }) => path.includes(removedNodes[0] as Element));
-    const nearest = [removal?.nextSibling, removal?.previousSibling, ...path].find(
-      (place) => place?.isConnected && heirs.has(place as Element),
-    );
-    path = [];
-    if (document.activeElement === document.body) focusHeir(nearest);
+  const stop = whenFocusIsLost(view, ({ startContainer, startOffset }) => {
+    const { childNodes } = startContainer;
+    const beside = [childNodes[startOffset], childNodes[startOffset - 1]];
+    focusHeir([...beside, ...lineOf(startContainer)].find((place) => place && heirs.has(place)));
   });
-  changes.observe(view, { childList: true, subtree: true });
   return () => {
     heirs.delete(view);
-    view.removeEventListener('focusin', remember);
-    changes.disconnect();
+    stop();
   };
 }
 
@@ -145,22 +156,11 @@ function isInView(element: Element, scroller: Element): boolean {
 
 /**
  * For a list, given by its ref: when the focused element disappears from it, such as with a deleted message, the one
- * before it takes the focus. Otherwise screen readers would go back to the top of the page.
+ * before it takes the focus.
  */
 export function keepPlace(list: unknown): () => void {
   if (!(list instanceof HTMLElement)) return () => {};
-  let at: Element | null = null;
-  /** Holds the focused element, and shrinks to the place where it was once that is gone. */
-  const place = document.createRange();
-  const remember = () => {
-    at = document.activeElement;
-    if (at) place.selectNode(at);
-  };
-  list.addEventListener('focusin', remember);
-  const changes = new MutationObserver(() => {
-    if (at?.isConnected !== false) return;
-    at = null;
-    if (document.activeElement !== document.body) return;
+  return whenFocusIsLost(list, (place) => {
     const stops = [...list.querySelectorAll<HTMLElement>(REACHED_BY_TAB)];
     const heir = stops.findLast((stop) => place.comparePoint(stop, 0) < 0) ?? stops[0];
     // A row that was scrolled far away disappears, too, and by then the person is reading elsewhere.
@@ -168,11 +168,6 @@ export function keepPlace(list: unknown): () => void {
     heir.focus({ preventScroll: true });
     refuseEarlyKeys(heir);
   });
-  changes.observe(list, { childList: true, subtree: true });
-  return () => {
-    list.removeEventListener('focusin', remember);
-    changes.disconnect();
-  };
 }
 
 /** Whether a view, given by its ref, has the focus or contains what has it. */
