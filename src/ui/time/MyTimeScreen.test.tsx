@@ -428,7 +428,9 @@ test('a tap just as another request arrives, or absent colleagues push the rows 
 });
 
 test('the request of a notification is in view and stays there, however many requests wait', async () => {
-  const phone = await open((gateway) => approvals(gateway, { focusRequestId: 'ann’s' }), approver);
+  const tapped = (focusTapSeq: number) => (gateway: MobileGateway) =>
+    approvals(gateway, { focusRequestId: 'ann’s', focusTapSeq });
+  const phone = await open(tapped(1), approver);
   const named = ['Ann', 'Bob', 'Zoe'].map((displayName) => ({
     ...people[0],
     userId: displayName,
@@ -453,6 +455,11 @@ test('the request of a notification is in view and stays there, however many req
   await expect.poll(drawn).toBeGreaterThan(12);
   expect(drawn()).toBeLessThan(40);
   expect(placeOf()).toBe(place);
+
+  page.getByRole('heading', { name: 'Waiting for you' }).element().scrollIntoView();
+  await expect.element(note).not.toBeInViewport();
+  await phone.redraw(tapped(2));
+  await expect.element(note).toBeInViewport({ ratio: 0.99 });
 
   // Screen readers go on there, and with the next request after a decision.
   const focusedText = () => document.activeElement?.textContent;

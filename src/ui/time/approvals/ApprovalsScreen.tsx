@@ -113,7 +113,7 @@ export function ApprovalsScreen(props: ApprovalsScreenProps) {
                   >
                     <DecideRow
                       row={row}
-                      focused={row.item.id === focusedId}
+                      tap={row.item.id === focusedId ? (focusTapSeq ?? 0) : null}
                       offline={offline}
                       armed={armed?.requestId === row.item.id ? armed.intent : undefined}
                       typeName={typeName}

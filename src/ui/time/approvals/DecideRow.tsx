@@ -34,7 +34,8 @@ const OUT_LINES = 4;
 
 interface DecideRowProps {
   readonly row: ApprovalRow;
-  readonly focused: boolean;
+  /** The number of the tap on a notification that led to this request; null for the others. */
+  readonly tap: number | null;
   readonly offline: boolean;
   readonly armed: DecideIntent | undefined;
   readonly typeName: (typeId: string) => string;
@@ -49,7 +50,7 @@ interface DecideRowProps {
 
 /** A request that waits for the approver. */
 export const DecideRow = memo((props: DecideRowProps) => {
-  const { row, focused, offline, armed, typeName, labelFor, gateway, presses, onDisarm, onDecided, reveal } =
+  const { row, tap, offline, armed, typeName, labelFor, gateway, presses, onDisarm, onDecided, reveal } =
     props;
   const { item, who, decide, outLines } = row;
   const [note, setNote] = useState('');
@@ -66,14 +67,14 @@ export const DecideRow = memo((props: DecideRowProps) => {
       }),
     [reveal],
   );
-  useEffect(() => (focused ? comeIntoView() : undefined), [focused, comeIntoView]);
+  useEffect(() => (tap === null ? undefined : comeIntoView()), [tap, comeIntoView]);
   useEffect(() => (armed ? comeIntoView() : undefined), [armed, comeIntoView]);
 
   const send = (approve: boolean) =>
     flight.press({ ...presses.decide(item, approve, note.trim() || undefined), onLanded: onDecided });
   const canDecide = !busy && !offline && decide.state === 'enabled';
   return (
-    <View ref={view} style={[styles.row, focused && styles.focused]}>
+    <View ref={view} style={[styles.row, tap !== null && styles.focused]}>
       <Details row={row} typeName={typeName} labelFor={labelFor} name={name} />
       {outLines.map((line) => (
         <HintLine key={line} lines={OUT_LINES}>
