@@ -40,12 +40,5 @@ const styles = createStyles({
   },
   body: { gap: space.sm },
   head: { minHeight: 32, flexDirection: 'row', alignItems: 'center', gap: space.sm },
-  title: {
-    flex: 1,
-    color: colors.text,
-    fontSize: typeScale.title,
-    fontWeight: '700',
-    outlineStyle: 'solid',
-    outlineWidth: 0,
-  },
+  title: { flex: 1, color: colors.text, fontSize: typeScale.title, fontWeight: '700' },
 });
