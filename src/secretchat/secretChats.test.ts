@@ -413,7 +413,7 @@ test.each(['the stolen phone stops it', 'another phone lets this one in'])(
   },
 );
 
-test('a fresh start that was requested on an approved phone is not stopped', async () => {
+test('a fresh start that was requested on an approved phone is stopped by the person alone, who needs no news of it', async () => {
   const before = await people.settled('Ada');
   const { aikPub } = certifiedView(before.identity.state.vault)!;
   // Without the old identity's link and without a claim, the server lets the fresh start wait.
@@ -426,6 +426,13 @@ test('a fresh start that was requested on an approved phone is not stopped', asy
   refuseClaim();
   const { identity } = people.phone(before.account, before.kept);
   await people.until('it is signed in', () => identity.state.ownSettled);
+  const pending = () => identity.state.status?.pendingReset;
+  expect(await people.outcome(identity.ownDevices.startFresh())).toHaveProperty('landsAt');
+  await people.until('it waits', pending);
+  expect(await people.outcome(identity.veto(pending()!.resetId, pending()!.landsAt))).toBe(true);
+  await people.until('it is stopped', () => !pending());
+  expect(identity.state.resetStopped).toBe(false);
+
   expect(await people.outcome(identity.ownDevices.startFresh())).toHaveProperty('landsAt');
   await people.clock.advance(4 * DAY_MS);
   landDueResets(people.hub, people.clock.now());

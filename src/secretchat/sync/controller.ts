@@ -342,10 +342,12 @@ export class SecretSyncController implements Readable<SecretSyncState> {
     return keep || (await this.ownDevices.leave()) !== 'declined';
   }
 
-  /** True when the server has stopped the reset. */
+  /** Stops a reset because the person asks for it. True when the server has done so. */
   async veto(resetId: string, landsAt: number): Promise<boolean> {
     const { login } = this.core;
     if (!login) return false;
+    // Otherwise they would be told of it as of something that happened to them.
+    this.ownReset = null;
     const stopped = await this.vetoes.veto(login.userId, resetId, landsAt);
     if (this.core.isLive(login)) this.identity.requestStatus();
     return stopped;
