@@ -114,10 +114,7 @@ export function CameraCapture(props: CameraCaptureProps) {
  * recorded until then.
  */
 function useInterruptions(camera: CaptureCamera, inCall: boolean, onClose: () => void): void {
-  useEffect(
-    () => orientationLock.onTurn(() => camera.interrupt('Recording stopped when the phone was turned.')),
-    [camera],
-  );
+  useEffect(() => orientationLock.onTurn(camera.turned), [camera]);
   useEffect(
     () =>
       appState.onChange((phase) => {

@@ -162,6 +162,21 @@ test('results of a camera that was closed are dropped, and one that is taken awa
   expect(openCamera.mock.lastCall).toEqual(['front']);
 });
 
+test('turning the phone ends a recording, but not the press that takes a photo', async () => {
+  const { camera, clock, now, pressFor, release } = await start();
+  await pressFor(10);
+  camera.turned();
+  await release();
+  expect(now()).toMatchObject({ ...IDLE, capture: { isVideo: false } });
+
+  camera.retake();
+  await pressFor(2000);
+  camera.turned();
+  await clock.advance(0);
+  const note = 'Recording stopped when the phone was turned.';
+  expect(now()).toMatchObject({ ...IDLE, capture: { isVideo: true, note } });
+});
+
 test('a camera that is taken away while it records leaves the video', async () => {
   const { clock, lose, now, pressFor } = await start();
   await pressFor(2000);

@@ -146,6 +146,12 @@ export class CaptureCamera {
     return phase === 'recording' || phase === 'stopping' || phase === 'photo';
   };
 
+  /** The phone was turned. That must not cost the photo that the person is just taking. */
+  turned = (): void => {
+    if (this.store.get().shutter.phase === 'pressing') return;
+    this.interrupt('Recording stopped when the phone was turned.');
+  };
+
   /**
    * Handles the back button: ends a recording or a press. Returns false if there is none, so that the camera closes.
    */
