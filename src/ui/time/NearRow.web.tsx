@@ -29,8 +29,9 @@ export function NearRow({ height, text, atOnce = false, children }: NearRowProps
   const place = useRef<HTMLDivElement>(null);
   useEffect(() => {
     if (isDrawn || !place.current) return;
-    const look = ([sight]: IntersectionObserverEntry[]) => {
-      if (sight?.isIntersecting) startTransition(() => setDrawn(true));
+    // On a busy phone, what was seen in several frames comes at once.
+    const look = (seen: readonly IntersectionObserverEntry[]) => {
+      if (seen.some(({ isIntersecting }) => isIntersecting)) startTransition(() => setDrawn(true));
     };
     const observer = new IntersectionObserver(look, { root: scrollerOf(place.current), rootMargin: NEAR });
     observer.observe(place.current);
