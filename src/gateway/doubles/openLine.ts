@@ -20,7 +20,7 @@ export function createOpenLine(clock: Clock) {
   const state = { down: false };
   /** The server answers a ping, which confirms every frame sent before it. */
   const hear = () => {
-    kept.wrote({ type: 'ping' });
+    kept.pinged();
     kept.ponged();
   };
   hear();

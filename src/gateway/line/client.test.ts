@@ -414,6 +414,23 @@ test('a slow line gets twice the time of its last answer for the next one', asyn
   expect(sockets.length).toBe(2);
 });
 
+test('a line that becomes slow is replaced once, and then gets the time to sign in', async () => {
+  const { client, clock, sockets, last, signIn } = setUp();
+  client.connect();
+  signIn();
+  await clock.advance(5000);
+  client.verifyLiveness();
+  await clock.advance(3000 + 15_000);
+  last().accept();
+  client.send({ type: 'hello', sessionToken: 't' });
+  const live = client.awaitLive(10_000);
+  await clock.advance(5000);
+  last().deliver({ type: 'pong' });
+  client.markAuthenticated();
+  expect(sockets.length).toBe(2);
+  expect(await live).toBe(true);
+});
+
 test('a network that returns is used at once, and whatever fails there is soon tried again', async () => {
   const { client, clock, sockets, last } = setUp();
   client.connect();

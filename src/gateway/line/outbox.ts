@@ -92,7 +92,6 @@ export class Outbox {
 
   /** Called when a frame was written without having waited in the outbox. */
   wrote(frame: Frame): void {
-    if (frame.type === 'ping') this.unconfirmed.pinged();
     const nonce = this.nonceOf(frame);
     const queuedAt = this.options.clock.now();
     if (nonce !== undefined) {
@@ -108,6 +107,11 @@ export class Outbox {
   /** True when only the answer to another ping can confirm all that was written. */
   get needsPing(): boolean {
     return this.unconfirmed.needsPing;
+  }
+
+  /** Called when a ping was written. */
+  pinged(): void {
+    this.unconfirmed.pinged();
   }
 
   /** Called when the server has answered a ping; drops the entries that this confirms. */

@@ -117,8 +117,9 @@ test('after a change of network only a socket that no longer answers is replaced
   for (const answers of [true, false]) {
     await clock.advance(1000);
     client.networkReturned();
-    await clock.advance(2500);
+    await clock.advance(1000);
     if (answers) last().deliver({ type: 'pong' });
+    await clock.advance(1500);
     expect(sockets).toHaveLength(1);
     await clock.advance(500);
   }
