@@ -117,11 +117,6 @@ function whenFocusIsLost(view: HTMLElement, move: (place: Range) => void): () =>
 /** By view: the element that takes the focus when it is lost there. */
 const heirs = new WeakMap<Node, HTMLElement>();
 
-/** Moves the keyboard and the screen reader to the heir of a view, given by its ref. */
-export function focusHeir(view: unknown): void {
-  if (view instanceof Element) heirs.get(view)?.focus({ preventScroll: true });
-}
-
 /** A node and all that it stands in, from the inside out. */
 const lineOf = (node: Node | null): Node[] => (node ? [node, ...lineOf(node.parentNode)] : []);
 
@@ -139,8 +134,9 @@ export function inheritFocus(view: unknown, heir: unknown): () => void {
   heirs.set(view, heir);
   const stop = whenFocusIsLost(view, ({ startContainer, startOffset }) => {
     const { childNodes } = startContainer;
-    const beside = [childNodes[startOffset], childNodes[startOffset - 1]];
-    focusHeir([...beside, ...lineOf(startContainer)].find((place) => place && heirs.has(place)));
+    const near = [childNodes[startOffset], childNodes[startOffset - 1], ...lineOf(startContainer)];
+    const nearest = near.find((place) => place && heirs.has(place));
+    if (nearest) heirs.get(nearest)?.focus({ preventScroll: true });
   });
   return () => {
     heirs.delete(view);

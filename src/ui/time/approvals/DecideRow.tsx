@@ -2,7 +2,7 @@ import { memo, type RefObject, useCallback, useEffect, useRef, useState } from '
 import { StyleSheet, type Text as TextView, View } from 'react-native';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { systemClock } from '../../../platform/clock';
-import { focusHeir, inheritFocus } from '../../../platform/focus';
+import { inheritFocus, readFrom } from '../../../platform/focus';
 import type { ApprovalRow, DecideIntent } from '../../../time/approvals/approvals';
 import {
   balanceAfterLine,
@@ -63,7 +63,7 @@ export const DecideRow = memo((props: DecideRowProps) => {
       systemClock.setTimer(REVEAL_AFTER_MS, () => {
         if (!view.current) return;
         reveal(view.current);
-        focusHeir(view.current);
+        readFrom(name.current);
       }),
     [reveal],
   );
