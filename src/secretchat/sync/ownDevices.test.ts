@@ -113,6 +113,37 @@ test('a stolen phone is shut out even if the connection breaks as it is reported
 });
 
 test.each([
+  ['another one lets it in', 'remove', 'secret-roster-publish'],
+  ['another one lets it in', 'lostOrStolen', 'secret-identity-reset'],
+  ['the recovery key restores it', 'remove', 'secret-roster-publish'],
+] as const)(
+  'once %s, a removed phone no longer removes others, as it had set out to (%s)',
+  async (wayBack, way, type) => {
+    const key = await people.outcome(ada.identity.recovery.show());
+    await people.outcome(ada.identity.recovery.save());
+    const tablet = await people.letIn(ada);
+    const [phone, own] = [ada, tablet].map(({ identity }) => certifiedView(identity.state.vault)!.sdId);
+    tablet.cutAt(type);
+    const { ownDevices } = tablet.identity;
+    await people.outcome(way === 'remove' ? ownDevices.remove(phone!) : ownDevices.lostOrStolen([phone!]));
+    expect(await people.outcome(ada.identity.ownDevices.remove(own!))).toBe('ok');
+    tablet.connect();
+    await people.until('it is out', () => tablet.identity.state.vault?.kind === 'device');
+    if (wayBack === 'another one lets it in') await people.letIn(ada, tablet);
+    else {
+      tablet.person.answer = async ({ kind }) => (kind === 'restore' ? { removeOthers: false } : true);
+      await people.outcome(tablet.identity.restore({ code: key!.code }));
+    }
+    const asked = tablet.asked.length;
+    tablet.cut();
+    tablet.connect();
+    await people.clock.advance(200_000);
+    expect(certifiedView(tablet.identity.state.vault)?.devices.map(({ sdId }) => sdId)).toContain(phone);
+    expect(tablet.asked.slice(asked)).toEqual([]);
+  },
+);
+
+test.each([
   ['removal', 'secret-roster-publish', 'roster', (phone: Phone) => phone.identity.ownDevices.remove(sdId)],
   [
     'loss',

@@ -148,6 +148,12 @@ export interface SecretVaultRecord extends DeviceSecrets, IdentityKeeping {
   readonly forwardingWords?: readonly (readonly [string, ForwardingWord])[];
 }
 
+/**
+ * For a device that joins anew: removals of other devices that it had not finished are void. They may concern the very
+ * device that lets it in.
+ */
+export const NO_REMOVALS = { toRemove: undefined, pendingLost: undefined } as const;
+
 type Maybe<T> = T | null | undefined;
 
 // Keys.

@@ -37,6 +37,7 @@ import {
   freshDeviceSecrets,
   isRed,
   keysOf,
+  NO_REMOVALS,
   onlySecrets,
   retire,
   retirePending,
@@ -262,6 +263,7 @@ function joinedRecord(
     ownPin: undefined,
     awaitingKey: undefined,
     walkFromCertified: undefined,
+    ...NO_REMOVALS,
   };
 }
 

@@ -17,7 +17,15 @@ import { type Connection, claimFor } from '../identity/identity';
 import { mergeKeychain } from '../keychainWalk';
 import { withPendingHk } from '../pendingHks';
 import { bundleOf, hashOf, sealsFor } from '../publish';
-import { aikPub, keysOf, type PendingHk, retirePending, type SecretVaultRecord, sdIdOf } from '../record';
+import {
+  aikPub,
+  keysOf,
+  NO_REMOVALS,
+  type PendingHk,
+  retirePending,
+  type SecretVaultRecord,
+  sdIdOf,
+} from '../record';
 import type { KeychainAnswer, KeychainStep, RestoreFrame, RestoreVerdict } from '../types';
 import { liveRestore, type OpenedBlob, type RestoreRun, restoreEnd } from './restoreRun';
 
@@ -186,6 +194,7 @@ const pendingWith = (
     pendingKind: 'restore',
     pendingRequest: { roster, sig, ...(link && { link }) },
     hk: keychain,
+    ...NO_REMOVALS,
   };
 };
 
