@@ -336,6 +336,7 @@ test.each([
 
 test('a thief’s request to start fresh is told of and stopped', async () => {
   const ada = await people.settled('Ada');
+  const tablet = await people.letIn(ada);
   const aikPub = () => certifiedView(ada.identity.state.vault)?.aikPub;
   const before = aikPub();
   const thief = people.phone(ada.account);
@@ -351,7 +352,9 @@ test('a thief’s request to start fresh is told of and stopped', async () => {
   await people.until('the thief knows who it was', () => isOwn(thief).includes(true));
   expect(isOwn(ada)).not.toContain(true);
   const { resetId, landsAt } = told()!;
-  expect(await people.outcome(ada.identity.veto(resetId, landsAt))).toBe(true);
+  // Both of Ada's phones ask her. The slower answer finds nothing left to stop.
+  const answers = [ada, tablet].map(({ identity }) => identity.veto(resetId, landsAt));
+  expect(await people.outcome(Promise.all(answers))).toEqual([true, true]);
   await people.clock.advance(4 * DAY_MS);
   expect(aikPub()).toBe(before);
 });

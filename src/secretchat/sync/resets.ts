@@ -33,13 +33,20 @@ const pause = (clock: Pick<Clock, 'setTimer'>, ms: number) =>
 
 const NO_ANSWER = { status: 0, body: null };
 
+/**
+ * Whether the reset that the server no longer stops is stopped already: by another device, or by an earlier try whose
+ * response was lost.
+ */
+async function wasStopped(context: ResetContext, veto: SignedVeto, landsAt: number): Promise<boolean> {
+  const { clock = systemClock } = context;
+  if (clock.now() >= landsAt) return false;
+  const found = await checkPendingReset(context, veto.userId).catch(() => null);
+  return found?.kind === 'none' || (found?.kind === 'pending' && found.resetId !== veto.resetId);
+}
+
 /** Sends a veto again and again for as long as it can still matter. */
-async function postVeto(
-  veto: SignedVeto,
-  landsAt: number,
-  httpPost: SecretHttpPost,
-  clock: Pick<Clock, 'now' | 'setTimer'> = systemClock,
-): Promise<boolean> {
+async function postVeto(context: ResetContext, veto: SignedVeto, landsAt: number): Promise<boolean> {
+  const { httpPost, clock = systemClock } = context;
   const start = clock.now();
   const deadline = Math.min(landsAt, start + SECRET_RESET_DELAY_MS) + SECRET_RESET_HOLD_MAX_MS;
   let until = deadline;
@@ -48,7 +55,7 @@ async function postVeto(
     const { status, body } = await httpPost('/secret/reset-veto', { userId, resetId, sig }).catch(
       () => NO_ANSWER,
     );
-    if (status === 200) return isObject(body) && body.ok === true;
+    if (status === 200) return (isObject(body) && body.ok === true) || wasStopped(context, veto, landsAt);
     if (status !== 0 && status !== 503 && status !== 429) return false;
     // A busy server still knows of the reset when it is back, so the veto is tried for longer.
     if (status !== 0) until = Math.max(deadline, start + BUSY_HELD_MS);
@@ -58,14 +65,14 @@ async function postVeto(
 }
 
 export async function vetoReset(
-  { vault, httpPost, clock }: ResetContext,
+  context: ResetContext,
   userId: string,
   resetId: string,
   landsAt: number,
 ): Promise<boolean> {
-  const sig = await vault.vetoSig(userId, resetId);
+  const sig = await context.vault.vetoSig(userId, resetId);
   if (!sig || !Number.isSafeInteger(landsAt)) return false;
-  return postVeto({ userId, resetId, sig }, landsAt, httpPost, clock);
+  return postVeto(context, { userId, resetId, sig }, landsAt);
 }
 
 export type PendingResetCheck =
@@ -117,7 +124,7 @@ export interface KeptVetoes {
 }
 
 interface VetoParts {
-  readonly vault: Pick<SecretVault, 'vetoSig'>;
+  readonly vault: ResetContext['vault'];
   readonly serverUrl: () => string;
   readonly postTo: (serverUrl: string) => SecretHttpPost;
   readonly vetoes: KeptVetoes;
@@ -154,10 +161,10 @@ export class Vetoes {
   }
 
   private async post(veto: KeptVeto): Promise<boolean> {
-    const { postTo, clock } = this.parts;
+    const { vault, postTo, clock } = this.parts;
     const others = (kept: readonly KeptVeto[]) => kept.filter(({ resetId }) => resetId !== veto.resetId);
     void this.change((kept) => [...others(kept), veto]);
-    const stopped = await postVeto(veto, veto.landsAt, postTo(veto.serverUrl), clock);
+    const stopped = await postVeto({ vault, httpPost: postTo(veto.serverUrl), clock }, veto, veto.landsAt);
     await this.change(others);
     return stopped;
   }
