@@ -1,12 +1,15 @@
-// Texts about the outcome of the person's own actions, shared by the card in a thread and the settings page.
+// What comes of the person's own actions, and the texts about it, for all screens that offer them.
+import type { SecretSyncController } from '../../secretchat/sync/controller';
 import type { StartFreshResult } from '../../secretchat/sync/ownDevices';
 import { certifiedView, type SecretNotice, type SecretSyncState } from '../../secretchat/sync/syncState';
 import { secretNoticeText, secretRefusalText } from '../../secretchat/texts/dialogs';
+import { secretHistoryText } from '../../secretchat/texts/history';
 import { secretPaneText } from '../../secretchat/texts/pane';
 import type { ListedSecretDevice } from '../../secretchat/vault/types';
 import type { SecretMessage } from './useSecretAct';
 
 const { result, thisDevice } = secretPaneText;
+const { lost } = secretHistoryText;
 
 /** Null if the action succeeded, or the person changed their mind. */
 export const refusalText = (outcome: string): string | null =>
@@ -21,6 +24,23 @@ export function removalMessage(outcome: string, sdIds: readonly string[], done: 
   const fate = ({ vault }: SecretSyncState) =>
     certifiedView(vault)?.devices.some(isLeft) === false ? done : null;
   return { text, fate };
+}
+
+/** Whether this phone can give the account new keys, which a removed device doesn't get. */
+export const changesKeys = ({ vault, v2Switch }: SecretSyncState): boolean =>
+  v2Switch && certifiedView(vault)?.v2 === true;
+
+/**
+ * Removes a device that somebody else may have used. `done` is the text if that succeeds. Where the keys can't be
+ * changed, it advises a fresh start, as the device may have copied them.
+ */
+export async function shutOut(
+  controller: SecretSyncController,
+  { sdId, label }: Pick<ListedSecretDevice, 'sdId' | 'label'>,
+): Promise<{ readonly outcome: string; readonly done: string }> {
+  return changesKeys(controller.get())
+    ? { outcome: await controller.ownDevices.lostOrStolen([sdId]), done: lost.result }
+    : { outcome: await controller.ownDevices.remove(sdId), done: result.removed(label, true) };
 }
 
 export function leftText(outcome: string): string {

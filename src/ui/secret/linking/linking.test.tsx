@@ -51,7 +51,7 @@ test('the person is asked about a device that another one approved until they sa
   const secrets = createSecretIdentity(
     { vault: CERTIFIED, added },
     {
-      'ownDevices.remove': 'ok',
+      'ownDevices.lostOrStolen': 'ok',
       'others.answerAdded': async (sdId: string) =>
         secrets.set({ added: secrets.store.get().added.filter((device) => device.sdId !== sdId) }),
     },
@@ -60,9 +60,10 @@ test('the person is asked about a device that another one approved until they sa
   await render(<Shown of={secrets}>{(secret) => <SecretNudges secret={secret} />}</Shown>);
   await expect.element(page.getByText(/^Stranger \(computer\) can now read/)).toBeVisible();
   await button('No, remove it').click();
-  await expect.element(page.getByText(/^Stranger was removed/)).toBeVisible();
+  // Whoever used it knows the keys.
+  await expect.element(page.getByText(/^Done — your keys changed/)).toBeVisible();
   expect(asked).toEqual([
-    ['ownDevices.remove', 'Stranger'],
+    ['ownDevices.lostOrStolen', ['Stranger']],
     ['others.answerAdded', 'Stranger'],
   ]);
   await button('OK').click();

@@ -6,15 +6,13 @@ import { systemClock } from '../../../platform/clock';
 import type { SecretWaitingDevice } from '../../../secretchat/sync/syncState';
 import { secretAddedAlertText, secretWaitingText } from '../../../secretchat/texts/contacts';
 import { secretRefusalText } from '../../../secretchat/texts/dialogs';
-import { secretPaneText } from '../../../secretchat/texts/pane';
 import type { AddedDevice } from '../../../secretchat/vault/types';
 import { useIsForeground } from '../../../state/hooks/useIsForeground';
 import { showAlert } from '../../overlays/alert';
+import { shutOut } from '../outcomes';
 import { ask } from '../questions';
 import type { SecretIdentity } from '../types';
 import { noteWaiting, type ToldWaiting, waitingHint } from './approvalSheets';
-
-const { result } = secretPaneText;
 
 /** The waiting device to show, which is dropped when its request expires. */
 export function useWaitingDevices({ state, controller }: SecretIdentity): SecretWaitingDevice | null {
@@ -52,7 +50,7 @@ async function askAboutAdded(
   device: AddedDevice,
   controller: SecretIdentity['controller'],
 ): Promise<boolean> {
-  const { sdId, label } = device;
+  const { sdId } = device;
   const text = secretAddedAlertText(device, systemClock.now());
   const choices = [
     { text: text.later, style: 'cancel', answer: 'later' },
@@ -65,10 +63,11 @@ async function askAboutAdded(
     get: isGone,
     subscribe: controller.subscribe,
   });
-  const outcome = answer === 'remove' && (await controller.ownDevices.remove(sdId).catch(() => 'unanswered'));
-  const isSettled = answer === 'mine' || outcome === 'ok' || outcome === 'later';
+  const unanswered = () => ({ outcome: 'unanswered', done: '' });
+  const removal = answer === 'remove' && (await shutOut(controller, device).catch(unanswered));
+  const isSettled = answer === 'mine' || (removal && ['ok', 'later'].includes(removal.outcome));
   if (isSettled) void controller.others.answerAdded(sdId).catch(() => {});
-  if (outcome) showAlert(outcome === 'ok' ? result.removed(label, true) : secretRefusalText(outcome));
+  if (removal) showAlert(removal.outcome === 'ok' ? removal.done : secretRefusalText(removal.outcome));
   // A question that was taken back was not put off, and may be asked again at once.
   return isSettled || answer === null;
 }
