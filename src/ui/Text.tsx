@@ -2,7 +2,6 @@ import type { ReactNode, Ref } from 'react';
 import { Text as PlatformText, type TextProps as PlatformTextProps } from 'react-native';
 import { readsFromTheRight } from '../vocabulary/text';
 import { inWordOrder, isNameFromTheRight } from '../vocabulary/wordOrder';
-import { lettersUpTo } from './browserProps';
 import { splitEmojiRuns } from './emoji/runs';
 import './emoji/emojiFont';
 
@@ -45,6 +44,11 @@ export function emojiChildren(children: ReactNode): ReactNode {
 /** Arabic and Hebrew names and snippets start at the left edge too, like the lines around them. */
 const SNIPPET_STYLE = { textAlign: 'left' } as const;
 const SNIPPET_LINES = 2;
+
+/** For letters in a small box or a picture: at most so many times their own size, however large the phone's letters are. */
+const lettersUpTo = (times: number): object => ({
+  textSizeAdjust: `calc(100% * min(${times}, var(--letters)))`,
+});
 
 const drawn = ({ children, style, maxFontSizeMultiplier: most, ...rest }: TextProps) => {
   const isSnippet = rest.numberOfLines !== undefined && rest.numberOfLines <= SNIPPET_LINES;

@@ -27,11 +27,6 @@ export const onOneLine = { whiteSpace: 'nowrap', textOverflow: 'ellipsis', overf
 export const inItsDirection = (text: string): ViewStyle | null =>
   readsFromTheRight(text) ? null : ({ unicodeBidi: 'isolate' } as ViewStyle);
 
-/** For letters in a small box or a picture: at most so many times their own size, however large the phone's letters are. */
-export const lettersUpTo = (times: number): object => ({
-  textSizeAdjust: `calc(100% * min(${times}, var(--letters)))`,
-});
-
 /** Keeps words whole: in a row that wraps, an element without enough room moves to the next line. */
 export const asWideAsWords = { minWidth: 'min-content' } as unknown as ViewStyle;
 
