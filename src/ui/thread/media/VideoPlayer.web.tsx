@@ -69,8 +69,8 @@ export function VideoPlayer(props: VideoPlayerProps) {
     const element = video.current!;
     const leave = () => latest.current.onLeft();
     if (!takesScreen) {
-      const inView = new IntersectionObserver(([entry]) => {
-        if (entry && !entry.isIntersecting) leave();
+      const inView = new IntersectionObserver((seen) => {
+        if (!seen.at(-1)!.isIntersecting) leave();
       });
       inView.observe(element);
       return () => inView.disconnect();
