@@ -18,16 +18,16 @@ export function createPushRegistration(server: PushServer, service: Push = push)
 
   const register = async () => {
     let own: number;
-    let token: string;
     do {
       own = life;
-      token = await service.getToken();
-      // Somebody else may have signed in meanwhile: the last person's token is no longer good.
+      const token = await service.getToken();
+      const key = await getOrCreateNotifKey();
+      if (own === life) {
+        registered = token;
+        isReachable = server.registerPushToken(token, undefined, key ?? undefined);
+      }
+      // Somebody else may have signed in meanwhile: the last person's token and key are no longer good.
     } while (isSignedIn && own !== life);
-    const key = await getOrCreateNotifKey();
-    if (own !== life) return;
-    registered = token;
-    isReachable = server.registerPushToken(token, undefined, key ?? undefined);
   };
 
   const signedOut = () => {
