@@ -110,6 +110,8 @@ export const secretPaneText = {
     label: 'Start your secret chats fresh',
     start: 'Start fresh',
     startAsk: 'Start fresh…',
+    keysFirst:
+      'Say so before you start fresh. If it was you, what you have written since then can still be read afterwards.',
     displacedHint:
       'Not from this phone yet: it set its key aside after a change it couldn’t check. Approve it again from another device, or remove secret chats from it first.',
   },

@@ -5,7 +5,8 @@ import { ActionButton } from '../controls/ActionButton';
 import { createStyles } from '../createStyles';
 import { Text } from '../Text';
 import { colors, space, typeScale } from '../theme';
-import { canRestore, freshMessage, startsFreshAtOnce } from './outcomes';
+import { canRestore, startsFreshAtOnce } from './outcomes';
+import { startFresh } from './ownKeys';
 import { PendingResetText } from './PendingResetText';
 import type { SecretPart } from './page/parts';
 import { useRestore } from './page/useRestore';
@@ -15,7 +16,7 @@ const { reset } = secretPaneText;
 /** The ways on for a person who has lost every device that could approve this one. */
 export function NoDeviceLeft(part: SecretPart) {
   const { secret, busy, act } = part;
-  const { state, controller } = secret;
+  const { state } = secret;
   const restore = useRestore(part);
   const pending = state.status?.pendingReset;
   return (
@@ -34,9 +35,7 @@ export function NoDeviceLeft(part: SecretPart) {
           tone="plain"
           label={reset.startAsk}
           disabled={busy}
-          onPress={() =>
-            void act(async () => freshMessage(await controller.ownDevices.startFresh(), controller.get()))
-          }
+          onPress={() => void act(() => startFresh(secret))}
         />
       )}
       <Text style={styles.hint}>

@@ -3,7 +3,8 @@ import { secretPaneText } from '../../../secretchat/texts/pane';
 import { SettingsAction } from '../../controls/settings/SettingsAction';
 import { SettingsNote } from '../../controls/settings/SettingsNote';
 import { SettingsSection } from '../../controls/settings/SettingsSection';
-import { freshMessage, losesByReset, startsFreshAtOnce } from '../outcomes';
+import { losesByReset, startsFreshAtOnce } from '../outcomes';
+import { startFresh } from '../ownKeys';
 import { PendingResetText } from '../PendingResetText';
 import type { SecretMessage } from '../useSecretAct';
 import type { SecretPart } from './parts';
@@ -15,7 +16,8 @@ interface StartFreshProps extends SecretPart {
 }
 
 /** Gives the account a new identity, for whoever has lost the old one or no longer trusts it. */
-export function StartFresh({ secret: { state, controller }, busy, act, tell }: StartFreshProps) {
+export function StartFresh({ secret, busy, act, tell }: StartFreshProps) {
+  const { state, controller } = secret;
   const { vault, status } = state;
   const [stopping, setStopping] = useState(false);
   const pending = status?.pendingReset;
@@ -55,9 +57,7 @@ export function StartFresh({ secret: { state, controller }, busy, act, tell }: S
         tone="danger"
         label={TEXT.startAsk}
         disabled={busy || pending !== undefined || displaced}
-        onPress={() =>
-          void act(async () => freshMessage(await controller.ownDevices.startFresh(), controller.get()))
-        }
+        onPress={() => void act(() => startFresh(secret))}
       />
     </SettingsSection>
   );

@@ -137,6 +137,20 @@ test('a lost device is removed with a change of keys, one that is only old witho
   ]);
 });
 
+test('keys that another device changed are settled before a fresh start, after which it is too late', async () => {
+  const { asked } = await open(
+    { vault: { ...CERTIFIED, inQuestion: true }, status: HAS_IDENTITY },
+    { 'ownDevices.startFresh': { ok: true } },
+  );
+  await button('Start fresh…').click();
+  await button('Cancel').click();
+  expect(asked).toEqual([]);
+  await button('Start fresh…').click();
+  await button('Yes, this was me').click();
+  await expect.element(page.getByText(/^Started fresh/)).toBeVisible();
+  expect(asked).toEqual([['alerts.answerKeysChanged', true, 'aik'], ['ownDevices.startFresh']]);
+});
+
 test('an action without a response reports its outcome once it is known', async () => {
   const { set } = await open(
     { vault: CERTIFIED, status: HAS_IDENTITY },
