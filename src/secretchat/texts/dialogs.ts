@@ -164,8 +164,10 @@ export function secretConfirmText(
       return request.certified
         ? {
             message: 'Start your secret chats fresh?',
-            detail:
+            detail: paragraphs(
               'Every other device loses access and must be approved again, and your contacts will see that your safety number changed.',
+              'Your messages so far stay readable on this phone and on those that you approve from it. If you lose all of these, no recovery key brings those messages back.',
+            ),
             ok: 'Start fresh',
           }
         : {

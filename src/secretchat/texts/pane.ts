@@ -96,13 +96,16 @@ export const secretPaneText = {
     stoppedDetail:
       'Your devices keep your secret chats. If one of them was lost or stolen, remove it now: it can still read new secret messages. If you didn’t ask to start fresh, change your password.',
     stopAnyway: `${thisDevice} still has your secret chats and would lose them, so stop it even if you asked for it yourself.`,
-    hint: (hasIdentity: boolean, takesEffectAtOnce: boolean) => {
+    hint: (hasIdentity: boolean, takesEffectAtOnce: boolean, changesKeys = false) => {
       if (!hasIdentity) {
         return 'Nothing to start fresh yet — secret chats aren’t set up on your account.';
       }
-      return takesEffectAtOnce
-        ? 'Use this if a device was lost or stolen. Every other device must be approved again, and your contacts see that your safety number changed.'
-        : 'Use this only if you have no device left that can read your secret chats. It waits 3 days, and any device that still has them can stop it.';
+      if (!takesEffectAtOnce) {
+        return 'Use this only if you have no device left that can read your secret chats. It waits 3 days, and any device that still has them can stop it.';
+      }
+      return changesKeys
+        ? 'If a device was lost or stolen, say so above instead. After a fresh start, every other device must be approved again, and your contacts see that your safety number changed.'
+        : 'Use this if a device was lost or stolen. Every other device must be approved again, and your contacts see that your safety number changed.';
     },
     title: 'Start fresh',
     cancelIt: 'Stop this reset',

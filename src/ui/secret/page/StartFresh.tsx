@@ -3,7 +3,7 @@ import { secretPaneText } from '../../../secretchat/texts/pane';
 import { SettingsAction } from '../../controls/settings/SettingsAction';
 import { SettingsNote } from '../../controls/settings/SettingsNote';
 import { SettingsSection } from '../../controls/settings/SettingsSection';
-import { losesByReset, startsFreshAtOnce } from '../outcomes';
+import { changesKeys, losesByReset, startsFreshAtOnce } from '../outcomes';
 import { startFresh } from '../ownKeys';
 import { PendingResetText } from '../PendingResetText';
 import type { SecretMessage } from '../useSecretAct';
@@ -51,7 +51,7 @@ export function StartFresh({ secret, busy, act, tell }: StartFreshProps) {
         />
       )}
       <SettingsNote>
-        {displaced ? TEXT.displacedHint : TEXT.hint(true, startsFreshAtOnce(state))}
+        {displaced ? TEXT.displacedHint : TEXT.hint(true, startsFreshAtOnce(state), changesKeys(state))}
       </SettingsNote>
       <SettingsAction
         tone="danger"
