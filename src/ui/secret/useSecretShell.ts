@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { takeSecretLink } from '../../secretchat/heldLink';
 import type { SecretNotice } from '../../secretchat/sync/syncState';
-import { secretNoticeText, secretNotRemovedText } from '../../secretchat/texts/dialogs';
+import { secretNotRemovedText } from '../../secretchat/texts/dialogs';
 import { secretHistoryText } from '../../secretchat/texts/history';
 import { secretPaneText } from '../../secretchat/texts/pane';
 import { secretPendingResetBanner } from '../../secretchat/texts/resets';
@@ -47,16 +47,11 @@ async function askAboutReset({ state, controller }: SecretIdentity, reset: Asked
   const { vault } = state;
   const { resetId, landsAt } = reset;
   const canStop = vault?.kind === 'certified' || (vault?.kind === 'device' && vault.red === true);
-  const { cancel, cancelled, failed } = secretPendingResetBanner(landsAt);
+  const { message, cancel, cancelled, failed } = secretPendingResetBanner(landsAt);
   askedAbout.set(controller, resetId);
-  const paragraphs = [
-    secretNoticeText({ kind: 'reset-requested', ...reset }, () => false),
-    RESET.pendingHint(false, landsAt),
-    ...(losesByReset(state) ? [RESET.stopAnyway] : []),
-  ];
   const stops = await ask<boolean>(
     RESET.pendingLabel(false),
-    paragraphs.join('\n\n'),
+    losesByReset(state) ? `${message}\n\n${RESET.stopAnyway}` : message,
     canStop
       ? [
           { text: 'Later', style: 'cancel', answer: false },
