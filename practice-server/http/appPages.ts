@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { extname, join, normalize, resolve, sep } from 'node:path';
-import { plain, type Route } from './routes';
+import { type Answer, plain, type Route } from './routes';
 
 const MIME: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
@@ -23,5 +23,10 @@ export const appPages =
     const full = resolve(join(dir, extname(path) ? normalize(path) : '/index.html'));
     const content = full.startsWith(resolve(dir) + sep) && (await readFile(full).catch(() => undefined));
     const type = MIME[extname(full)] ?? 'application/octet-stream';
-    return content ? { status: 200, body: new Blob([content], { type }) } : nothing;
+    if (!content) return nothing;
+    // The app loads its scripts twice, to run them and to keep them, and their names change with their content.
+    const headers: Answer['headers'] = path.startsWith('/assets/')
+      ? { 'Cache-Control': 'max-age=31536000, immutable' }
+      : {};
+    return { status: 200, headers, body: new Blob([content], { type }) };
   };
