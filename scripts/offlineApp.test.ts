@@ -1,4 +1,12 @@
-import { existsSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -49,7 +57,7 @@ async function buildVersion(root: string, name: string, hasPush = false) {
  * page that asks for a login. Like many hosts, this one sends no caching headers, and the page for unknown addresses.
  */
 async function serve(dir: string) {
-  const state = { isDown: false, asksWho: false, answers: 0 };
+  const state = { isDown: false, asksWho: false, answers: 0, missed: 0 };
   const server = createServer((request, response) => {
     const { pathname } = new URL(request.url ?? '', 'http://localhost');
     if (state.isDown) return request.socket.destroy();
@@ -59,6 +67,7 @@ async function serve(dir: string) {
     if (!pathname.startsWith(BASE)) return response.writeHead(404).end();
     const path = join(dir, pathname.slice(BASE.length));
     const file = pathname !== BASE && existsSync(path) ? path : join(dir, 'index.html');
+    if (file !== path && pathname !== BASE) state.missed += 1;
     response.setHeader('Content-Type', TYPES[extname(file)] ?? 'text/plain');
     // Lets the browser reuse its copy for a tenth of this age: for a day.
     response.setHeader('Last-Modified', new Date(Date.now() - 10 * 86_400_000).toUTCString());
@@ -136,6 +145,30 @@ test('a built app installs from a subfolder, opens without its server, and gives
   server.isDown = false;
   server.asksWho = true;
   expect(await text()).toBe('Who are you?');
+});
+
+test('an app whose files didn’t all arrive at the first visit still opens without its server later', async () => {
+  const { root, page } = await prepare();
+  await buildVersion(root, 'one');
+  const assets = join(root, 'dist/assets');
+  const late = join(assets, readdirSync(assets).find((name) => name.startsWith('late'))!);
+  const server = await serve(join(root, 'dist'));
+  renameSync(late, `${late}.away`);
+  await page.clock.install();
+  await page.goto(server.address);
+  // The worker asks twice before it gives up.
+  await expect.poll(() => server.missed).toBe(2);
+  renameSync(`${late}.away`, late);
+  await expect
+    .poll(async () => {
+      await page.clock.fastForward(10_000);
+      return page.evaluate(async () => Boolean(await caches.match(location.href)));
+    })
+    .toBe(true);
+  server.isDown = true;
+  await page.reload();
+  await page.click('main');
+  await page.getByText('late one').waitFor();
 });
 
 test('push messages are taken without the server, and by a newer version while the old one is open', async () => {

@@ -36,23 +36,32 @@ export function appWorker(): Promise<ServiceWorkerRegistration | null> {
   return started;
 }
 
-/** Gives the worker a task, and resolves when it is done. In development, without a list of files, there is none. */
+/** Gives the worker a task, and resolves to whether it is done. In development, without a list of files, there is none. */
 async function haveWorker(
   taskOf: (running: string) => { readonly keepApp: string } | { readonly forgetApp: true },
-): Promise<void> {
+): Promise<boolean> {
   const worker = (await appWorker())?.active;
   const files = document.getElementById('app-files');
-  if (!worker || !files) return;
+  if (!files) return true;
+  if (!worker) return false;
   const { port1, port2 } = new MessageChannel();
-  await new Promise((resolve) => {
+  const { data } = await new Promise<MessageEvent>((resolve) => {
     port1.onmessage = resolve;
     worker.postMessage(taskOf(files.outerHTML), [port2]);
   });
   port1.close();
+  return data === 'done';
 }
 
 /** Keeps the newest version whole, so that it opens at the next start, also without a connection. */
-export const keepAppOffline = (): Promise<void> => haveWorker((running) => ({ keepApp: running }));
+export async function keepAppOffline(): Promise<void> {
+  // The line may break during a first visit. The pauses grow, as a host may lack a file for good.
+  for (let pause = 10_000; !(await haveWorker((running) => ({ keepApp: running }))); pause *= 2) {
+    await new Promise((resolve) => setTimeout(resolve, pause));
+  }
+}
 
 /** Has the next start take the server's version, even where it comes slowly. */
-export const forgetKeptApp = (): Promise<void> => haveWorker(() => ({ forgetApp: true }));
+export async function forgetKeptApp(): Promise<void> {
+  await haveWorker(() => ({ forgetApp: true }));
+}

@@ -77,8 +77,12 @@ self.addEventListener('message', (event) => {
   const { keepApp, forgetApp } = event.data ?? {};
   if (keepApp === undefined && !forgetApp) return;
   // Without the server, the version that is kept stays as it is.
-  const done = (forgetApp ? forgetPage() : keepNewest(keepApp)).catch(() => {});
-  event.waitUntil(done.then(() => event.ports[0]?.postMessage('done')));
+  const work = forgetApp ? forgetPage() : keepNewest(keepApp);
+  const outcome = work.then(
+    () => 'done',
+    () => 'failed',
+  );
+  event.waitUntil(outcome.then((told) => event.ports[0]?.postMessage(told)));
 });
 
 self.addEventListener('fetch', (event) => {
