@@ -56,6 +56,7 @@ test('only a server that once answered is given up for its silence, whatever the
   const { clock, sockets, last, client, heard } = setUp();
   client.connect();
   last().accept();
+  last().deliver({ type: 'peers' });
   await clock.advance(60_000);
   expect(sockets).toHaveLength(1);
   last().deliver({ type: 'pong' });
@@ -65,7 +66,7 @@ test('only a server that once answered is given up for its silence, whatever the
   clock.setNow(0);
   await clock.advance(6000);
   expect(sockets).toHaveLength(2);
-  expect(heard).toEqual(['open', 'close']);
+  expect(heard).toEqual(['open', 'peers', 'close']);
 
   // A new socket isn't replaced at once.
   client.reconnectNow();
@@ -76,6 +77,25 @@ test('only a server that once answered is given up for its silence, whatever the
   client.onClose = () => client.close();
   client.reconnectNow();
   expect([sockets.length, clock.pending]).toEqual([2, 0]);
+});
+
+test('a line that dies before the very first answer to a join is replaced, and one that only waits for a call is not', async () => {
+  const { clock, sockets, last, client } = setUp();
+  const { onOpen } = client;
+  client.onOpen = () => {};
+  client.connect();
+  last().accept();
+  await clock.advance(60_000);
+  expect(sockets).toHaveLength(1);
+  last().drop();
+  client.onOpen = onOpen;
+  await clock.advance(1500);
+  last().accept();
+  await clock.advance(18_000);
+  expect(sockets).toHaveLength(3);
+  last().accept();
+  expect(last().frames).toEqual([{ type: 'join', room: 'r' }]);
+  client.close();
 });
 
 test('a socket that was open before it was needed, and has died since, is replaced soon after the join', async () => {

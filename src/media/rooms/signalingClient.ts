@@ -29,6 +29,7 @@ export class SignalingClient {
    * Whether the server has answered the join on this socket. From then on the others know this participant by a new id.
    */
   private isInRoom = false;
+  private hasJoined = false;
 
   constructor(url: string, hosts: RoomLineHosts = { clock: systemClock, openSocket }) {
     this.clock = hosts.clock;
@@ -40,6 +41,8 @@ export class SignalingClient {
       pingIntervalMs: PING_INTERVAL_MS,
       firstRetryMs: RETRY_MS,
       longestRetryMs: RETRY_MS,
+      // Not all servers answer pings, but all answer a join.
+      mustAnswer: () => this.hasJoined && !this.isInRoom,
     });
     this.socket.onOpen = () => {
       this.isInRoom = false;
@@ -69,7 +72,9 @@ export class SignalingClient {
    * connection before, and would confuse the others if they came from a new id.
    */
   send(frame: Frame): void {
-    if (this.isInRoom || frame.type === 'join') this.socket.write(JSON.stringify(frame));
+    if (frame.type === 'join') this.hasJoined = true;
+    else if (!this.isInRoom) return;
+    this.socket.write(JSON.stringify(frame));
   }
 
   /** Resolves once all frames have left the socket's buffer, the socket has closed, or the time is up. */
