@@ -61,6 +61,8 @@ describe('calls', () => {
     await button(second, 'Close join a community').click();
     await button(second, 'Join the call in Ben').click();
     await Promise.all([hears(second), hears(ben)]);
+    // People who leave within a second of meeting count as never having met.
+    await flow.passTime(10_000);
 
     // The second click hits the bar that leads back to the call.
     await button(ben, 'Back to the app, the call goes on').dblclick();
