@@ -25,11 +25,16 @@ interface Report {
   readonly opened?: string;
 }
 
-const MARK = '[phone]';
+/** What the person does outside the app's pages; its service worker is told. */
+interface Deed {
+  readonly hides: true;
+  readonly taps: { readonly tag: string; readonly button: string };
+}
 
 /** Runs before the app in its pages, and each time its service worker starts. */
-function reportOn(mark: string) {
-  const report = (what: Report) => console.debug(mark, JSON.stringify(what));
+function playSystem() {
+  const channel = new BroadcastChannel('phone');
+  const report = (what: Report) => channel.postMessage(what);
   const { prototype } = ServiceWorkerRegistration;
   const show = prototype.showNotification;
   prototype.showNotification = async function (title, options) {
@@ -51,8 +56,27 @@ function reportOn(mark: string) {
   Object.assign(Clients.prototype, { openWindow: async (opened: string) => report({ opened }) });
   Object.assign(WindowClient.prototype, { focus: async () => {} });
   // The pages of these tests are always in front.
+  let isAppHidden = false;
   Object.defineProperty(WindowClient.prototype, 'visibilityState', {
-    get: () => (Reflect.get(globalThis, 'isAppHidden') ? 'hidden' : 'visible'),
+    get: () => (isAppHidden ? 'hidden' : 'visible'),
+  });
+
+  const scope = globalThis as unknown as {
+    readonly registration: ServiceWorkerRegistration;
+    readonly NotificationEvent: new (type: string, options: object) => Event;
+  };
+  const tap = async (tag: string, button: string) => {
+    // The browser loses a notification whose list is read while it is being shown.
+    const [notification] = await navigator.locks.request('rozerivu-notifications', () =>
+      scope.registration.getNotifications({ tag }),
+    );
+    const { actions } = notification as unknown as { actions: { title: string; action: string }[] };
+    const action = actions.find(({ title }) => title === button)?.action ?? '';
+    dispatchEvent(new scope.NotificationEvent('notificationclick', { notification, action }));
+  };
+  addEventListener('message', ({ data }: MessageEvent<Partial<Deed>>) => {
+    if (data?.hides) isAppHidden = true;
+    if (data?.taps) void tap(data.taps.tag, data.taps.button);
   });
 }
 
@@ -134,31 +158,36 @@ export async function reachablePhone(flow: Flow, options: PhoneOptions) {
     await page.goto(address);
   };
 
+  let beside!: Page;
   const first = await flow.phone({
     ...options,
     async prepare(...made) {
       [context, watch] = made;
-      context.on('console', (message) => {
-        const [mark, report] = message.text().split(/ (.*)/s);
-        if (mark === MARK) take(JSON.parse(report ?? ''));
-      });
       await context.exposeFunction('subscription', service.subscription);
-      await context.addInitScript(reportOn, MARK);
+      await context.addInitScript(playSystem);
       await context.addInitScript(playPushService);
       await context.route('https://*.googleapis.com/**', (route) => service.answer(route));
       // Pages that come from a worker whose script was changed on its way count as foreign to this machine.
       await context.grantPermissions(['local-network-access']);
       await context.route('**/worker.js', async (route) => {
         const response = await route.fetch();
-        const body = `(${reportOn})('${MARK}');\n${await response.text()}`;
+        const body = `(${playSystem})();\n${await response.text()}`;
         await route.fulfill({ response, body });
+      });
+
+      // The browser's console misses much of what a restarted worker says, so a page beside the app listens.
+      beside = await context.newPage();
+      await beside.exposeFunction('take', take);
+      await beside.route('**/beside', (route) => route.fulfill({ contentType: 'text/html', body: '' }));
+      await beside.goto(`${flow.address}/beside`);
+      await beside.evaluate(() => {
+        const { take } = globalThis as unknown as { take(report: Report): void };
+        new BroadcastChannel('phone').onmessage = ({ data }) => take(data);
       });
     },
   });
 
   // The browser's developer tools deliver push messages, also while no page of the app is open.
-  const beside = await context.newPage();
-  await first.bringToFront();
   const tools = await context.newCDPSession(beside);
   let registrationId = '';
   tools.on('ServiceWorker.workerRegistrationUpdated', ({ registrations }) => {
@@ -178,6 +207,8 @@ export async function reachablePhone(flow: Flow, options: PhoneOptions) {
   const delivering = setInterval(() => deliver().catch(() => clearInterval(delivering)), 50);
   context.on('close', () => clearInterval(delivering));
 
+  const tellWorker = (deed: Partial<Deed>) =>
+    beside.evaluate(async (deed) => (await navigator.serviceWorker.ready).active?.postMessage(deed), deed);
   const pages = () => context.pages().filter((page) => page !== beside);
   return {
     first,
@@ -195,8 +226,7 @@ export async function reachablePhone(flow: Flow, options: PhoneOptions) {
     },
     /** Switches to another app. */
     async hide(page: Page) {
-      const worker = context.serviceWorkers().at(-1)!;
-      await worker.evaluate(() => void Object.assign(globalThis, { isAppHidden: true }));
+      await tellWorker({ hides: true });
       await setHidden(page, true);
     },
     /** Stops all that runs in a page, as the system does with one that stays hidden. Returns what lets it go on. */
@@ -208,34 +238,17 @@ export async function reachablePhone(flow: Flow, options: PhoneOptions) {
     },
     /** Shows a notification as the browser does by itself. */
     async noticeOfBrowser(body: string) {
-      const worker = context.serviceWorkers().at(-1) ?? (await context.waitForEvent('serviceworker'));
-      await worker.evaluate(async (body) => {
-        const scope = globalThis as unknown as { registration: ServiceWorkerRegistration };
+      await beside.evaluate(async (body) => {
+        const registration = await navigator.serviceWorker.ready;
         const options = { tag: 'browser', body, silent: true, actions: [] };
-        await scope.registration.showNotification('127.0.0.1', options);
+        await registration.showNotification('127.0.0.1', options);
       }, body);
       await expect.poll(() => shade.has('browser')).toBe(true);
     },
     /** Taps a notification or one of its buttons. */
     async tap(text: string, button = ''): Promise<void> {
-      const notice = [...shade.values()].find((one) => one.text === text);
-      const worker = context.serviceWorkers().at(-1)!;
-      await worker.evaluate(
-        async ([tag, button]) => {
-          const scope = globalThis as unknown as {
-            registration: ServiceWorkerRegistration;
-            NotificationEvent: new (type: string, options: object) => Event;
-          };
-          // The browser loses a notification whose list is read while it is being shown.
-          const [notification] = await navigator.locks.request('rozerivu-notifications', () =>
-            scope.registration.getNotifications({ tag }),
-          );
-          const { actions } = notification as unknown as { actions: { title: string; action: string }[] };
-          const action = actions.find(({ title }) => title === button)?.action ?? '';
-          dispatchEvent(new scope.NotificationEvent('notificationclick', { notification, action }));
-        },
-        [notice?.tag, button] as const,
-      );
+      const { tag } = [...shade.values()].find((one) => one.text === text)!;
+      await tellWorker({ taps: { tag, button } });
     },
     /** The app's window, also one that a tap is about to open. */
     async page(): Promise<Page> {
