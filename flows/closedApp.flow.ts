@@ -129,7 +129,7 @@ test('a person who wants no message notifications is still asked for decisions; 
   await shown(await phone.page(), 'Approve Ben’s request?').waitFor();
 });
 
-test('a closed phone rings until the call is declined, given up or answered, and a tap opens the ringing call', async ({
+test('a closed phone rings until the call is declined, missed or answered, and a tap opens the ringing call', async ({
   flow,
 }) => {
   const phone = await adasPhone(flow, ['microphone']);
@@ -142,7 +142,7 @@ test('a closed phone rings until the call is declined, given up or answered, and
     await button(ben, 'Call Ada').click();
     await expect.poll(() => phone.told.slice(before)).toContain(ringing);
   };
-  const isQuiet = () => expect.poll(() => phone.shade.size).toBe(0);
+  const isQuiet = () => expect.poll(() => phone.shade.has('ringing')).toBe(false);
   await call();
   await shown(ben, "Ringing Ada's phone…").waitFor();
   await expect.poll(() => phone.told, { timeout: 15_000 }).toEqual([ringing, ringing]);
@@ -152,7 +152,8 @@ test('a closed phone rings until the call is declined, given up or answered, and
 
   await call();
   await button(ben, 'Hang up').click();
-  await isQuiet();
+  const missed = 'Ben: Missed call';
+  await expect.poll(() => Array.from(phone.shade.values(), ({ text }) => text)).toEqual([missed]);
 
   await call();
   const roomId = [...callsIn(flow.server.world).keys()].at(-1);
@@ -165,7 +166,8 @@ test('a closed phone rings until the call is declined, given up or answered, and
   await phone.close();
   phone.service.isOnline = false;
   await button(ben, 'Hang up').click();
-  await expect.poll(() => wakesIn(flow.server.world).splice(0)).toHaveLength(1);
+  await expect.poll(() => wakesIn(flow.server.world)).toHaveLength(2);
+  wakesIn(flow.server.world).length = 0;
   phone.service.isOnline = true;
   await call();
   await phone.tap(ringing);
@@ -173,6 +175,7 @@ test('a closed phone rings until the call is declined, given up or answered, and
   await button(ada, 'Accept').click();
   await isQuiet();
   await button(ada, 'Hang up').waitFor();
+  expect(phone.told.filter((text) => text === missed)).toHaveLength(1);
 
   // During a call, no other one rings behind the app.
   await phone.hide(ada);
@@ -214,7 +217,13 @@ test('a hidden or frozen app and its push messages tell of everything once', asy
   ben('dm-send', { toUserId, body: 'The last one' });
   const isRing = (text: string) => /^(Incoming call|Ben: is calling…)/.test(text);
   await expect.poll(() => phone.told.filter(isRing).length).toBeGreaterThan(1);
-  expect(phone.told.filter((text) => text === 'Ben: The last one')).toHaveLength(1);
+  ben('call-cancel', { toUserId, roomId: 'room' });
+  await expect.poll(() => callsIn(flow.server.world).get('room')?.event?.outcome).toBe('missed');
+  deviceOf(flow, 'Cleo')('dm-send', { toUserId, body: 'Good night' });
+  await expect.poll(() => phone.told.at(-1)).toBe('Cleo: Good night');
+  for (const once of ['Ben: The last one', 'Ben: Missed call']) {
+    expect(phone.told.filter((text) => text === once)).toHaveLength(1);
+  }
 });
 
 test('the server reaches a phone once its person allows it, and no longer after a sign-out without a line', async ({

@@ -1,9 +1,11 @@
 // The calls between two friends, and the entry that each call leaves in their conversation.
-import type { CallEvent } from '../../src/vocabulary/callRows';
+import { missedCallTag } from '../../src/account/notices/notificationTags';
+import { type CallEvent, MISSED_CALL } from '../../src/vocabulary/callRows';
 import type { Frame } from '../../src/vocabulary/chat/outbox';
 import { number, text } from '../fields';
 import type { Client, Hub } from '../hub';
 import { newId } from '../ids';
+import { wake } from '../people/wakes';
 import { runningCall } from '../rooms/callRooms';
 import { part, type World } from '../world';
 import { dmKey, shelfOf } from './chatRecords';
@@ -95,6 +97,10 @@ function conclude(call: CallRecord, hub: Hub): void {
   shelfOf(hub.world.accounts.get(callerId)!).hidden.delete(calleeId);
   shelfOf(hub.world.accounts.get(calleeId)!).hidden.delete(callerId);
   hub.push([callerId, calleeId], { type: 'call-event', event });
+  if (event.outcome !== 'missed') return;
+  const { displayName } = hub.world.accounts.get(callerId)!;
+  const news = { tag: missedCallTag(callerId), title: displayName, body: MISSED_CALL };
+  wake(calleeId, { t: 'msg' }, hub, news);
 }
 
 /** Concludes the calls that only one side has reported, as the other may never do so. */

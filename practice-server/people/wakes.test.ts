@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { openSealed } from '../../src/account/sealed';
+import type { CallEvent } from '../../src/vocabulary/callRows';
 import { type Practice, post, startPractice } from '../practiceDevice';
 import { wakesIn } from './wakes';
 
@@ -65,7 +66,7 @@ test('push messages reach the phones on which the app is closed or hidden, and n
   expect(sent()).toHaveLength(100);
 });
 
-test('a call rings a closed phone, which declines it once without being signed in', async () => {
+test('a closed phone rings, can decline once without being signed in, and tells of a missed call', async () => {
   const [ben, ada] = [await phone('ben', 'closed'), await practice.join('ada')];
   await close(ben);
   ada.send('call-invite', { toUserId: ben.id, roomId: 'room', kind: 'voice' });
@@ -78,4 +79,12 @@ test('a call rings a closed phone, which declines it once without being signed i
   expect(await ada.next('call-declined')).toMatchObject({ roomId: 'room' });
   expect(sent()).toEqual([{ token: 'closed', t: 'dismiss', c: ring?.c }]);
   expect(await decline()).toMatchObject({ status: 404 });
+
+  const call = { toUserId: ben.id, roomId: 'next' };
+  ada.send('call-invite', { ...call, kind: 'voice' });
+  ada.send('call-cancel', call);
+  ada.send('call-log', { withUserId: ben.id, roomId: 'next', direction: 'outgoing', outcome: 'missed' });
+  await ada.next('call-event', ({ event }) => (event as CallEvent).outcome === 'missed');
+  const news = { v: 1, c: `missed:${ada.id}`, t: 'Ada', b: 'Missed call' };
+  expect(sent()).toMatchObject([{ t: 'call' }, { t: 'dismiss' }, { t: 'msg', news }]);
 });

@@ -20,6 +20,7 @@ export interface CallRowView {
   readonly askable: boolean;
 }
 
+export const MISSED_CALL = 'Missed call';
 export const CALL_BACK_LABEL = 'Call back';
 export const ASK_CALL_BACK_LABEL = 'Ask to call back';
 export const ASKED_CALL_BACK_LABEL = 'Asked them to call you back';
@@ -52,7 +53,7 @@ export function callRowView(
     return {
       outgoing,
       icon: outgoing ? 'outgoing' : 'missed',
-      label: outgoing ? 'No answer' : 'Missed call',
+      label: outgoing ? 'No answer' : MISSED_CALL,
       detail: null,
       danger: !outgoing,
       askable: outgoing,

@@ -15,7 +15,7 @@ import {
 test.each([
   ['friends', { kind: 'friends' }, null],
   [dmTag('u1:x'), { kind: 'dm', userId: 'u1:x' }, 'u1:x'],
-  [missedCallTag('u1'), { kind: 'dm', userId: 'u1' }, 'u1'],
+  [missedCallTag('u1'), { kind: 'dm', userId: 'u1' }, null],
   [sdmTag('u1'), { kind: 'sdm', userId: 'u1' }, 'u1'],
   [groupTag('g1'), { kind: 'group', groupId: 'g1' }, 'g1'],
   [channelTag('c1', 'ch1'), { kind: 'channel', communityId: 'c1', channelId: 'ch1' }, 'ch1'],
@@ -23,9 +23,8 @@ test.each([
   [timeTag('c1', 'r1'), { kind: 'time', communityId: 'c1', requestId: 'r1' }, null],
   [myTimeTag('c1', '2026-03-31'), { kind: 'mytime', communityId: 'c1' }, null],
 ])('the tag %s names what it is about and whose mute counts', (tag, parsed, muteKey) => {
-  const read = parseNotificationTag(tag);
-  expect(read).toEqual(parsed);
-  expect(read && muteKeyOf(read)).toBe(muteKey);
+  expect(parseNotificationTag(tag)).toEqual(parsed);
+  expect(muteKeyOf(tag)).toBe(muteKey);
 });
 
 test.each([

@@ -71,20 +71,21 @@ export function chatTag(place: ChatPlace): KnownTag {
 }
 
 /** The id whose mute silences the notification; null for those that are never muted. */
-export function muteKeyOf(tag: ParsedNotificationTag): string | null {
-  switch (tag.kind) {
+export function muteKeyOf(tag: NotificationTag): string | null {
+  const about = parseNotificationTag(tag);
+  switch (about?.kind) {
     case 'dm':
+      // Calls ring whoever is muted, so a missed one is told, too.
+      return tag === missedCallTag(about.userId) ? null : about.userId;
     case 'sdm':
-      return tag.userId;
+      return about.userId;
     case 'group':
-      return tag.groupId;
+      return about.groupId;
     case 'channel':
-      return tag.channelId;
+      return about.channelId;
     case 'event':
-      return tag.communityId;
-    case 'friends':
-    case 'time':
-    case 'mytime':
+      return about.communityId;
+    default:
       return null;
   }
 }

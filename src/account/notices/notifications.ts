@@ -8,6 +8,7 @@ import {
   RINGING,
 } from '../../platform/notifications';
 import { type ToldNews, toldNews } from '../../platform/toldNews';
+import { MISSED_CALL } from '../../vocabulary/callRows';
 import { EVENT_FIRE_COOLDOWN_SEC } from '../../vocabulary/limits';
 import { createOpQueue } from '../../vocabulary/opQueue';
 import { escapeNotifText } from '../../vocabulary/people/noticeTexts';
@@ -238,7 +239,7 @@ export function createNotificationDisplay(system: Notifications, clock: Clock, t
 
     /** Shown for each call, however soon it follows the last. Cleared together with the messages. */
     displayMissedCall: (userId: string, name: string) =>
-      showMessage({ id: missedCallTag(userId), title: name, body: 'Missed call' }, 0),
+      showMessage({ id: missedCallTag(userId), title: name, body: MISSED_CALL }, 0),
 
     displayEventNotification: (id: NotificationTag, title: string, body: string) =>
       showEvent({ id, title, body }),

@@ -18,7 +18,7 @@ import {
   displayMessageNotification,
   displayTimeNotification,
 } from './notifications';
-import { muteKeyOf, type NotificationTag, parseNotificationTag } from './notificationTags';
+import { muteKeyOf, type NotificationTag } from './notificationTags';
 import { noticeAsksToDecide } from './timeNoticeTexts';
 
 export type PushWakeKind = 'call' | 'dismiss' | 'msg' | 'msg-clear' | 'event' | 'time';
@@ -39,8 +39,7 @@ interface PushWake {
 const [prefs, mutes] = [createPrefs(secureStore), createMutes(secureStore, systemClock)];
 
 async function isMuted(tag: NotificationTag): Promise<boolean> {
-  const parsed = parseNotificationTag(tag);
-  const muteKey = parsed && muteKeyOf(parsed);
+  const muteKey = muteKeyOf(tag);
   return muteKey !== null && isMutedIn(await mutes.stored(), muteKey);
 }
 
