@@ -1,5 +1,5 @@
-import type { Page } from 'playwright-core';
-import { afterAll, inject } from 'vitest';
+import type { Page, Route } from 'playwright-core';
+import { afterAll, inject, vi } from 'vitest';
 import { callsIn } from '../practice-server/chats/callRecords';
 import { groupsIn } from '../practice-server/chats/chatRecords';
 import { communitiesIn } from '../practice-server/communities/communityRecords';
@@ -146,8 +146,12 @@ test('a closed phone rings until the call is declined, missed or answered, and a
   await call();
   await shown(ben, "Ringing Ada's phone…").waitFor();
   await expect.poll(() => phone.told, { timeout: 15_000 }).toEqual([ringing, ringing]);
+  // The phone has no connection at the first moment.
+  const lost = vi.fn((route: Route) => route.abort('internetdisconnected'));
+  await phone.context.route('**/call/decline', lost, { times: 1 });
   await phone.tap(ringing, 'Decline');
   await shown(ben, 'Your call was declined.').waitFor();
+  expect(lost).toHaveBeenCalled();
   await isQuiet();
 
   await call();
