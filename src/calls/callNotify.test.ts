@@ -38,15 +38,6 @@ test.each([
   ]);
 });
 
-test('a call that has ended never begins to ring', async () => {
-  const { ringer, calls } = setUp();
-  const ringing = calls.displayIncomingCallNotification('room', 'nonce');
-  calls.cancelIncomingCallNotification('other');
-  calls.cancelIncomingCallNotification('room');
-  await ringing;
-  expect(ringer.showIncomingCall).not.toHaveBeenCalled();
-});
-
 test('the actions on the ringer are heard until the listener leaves, and without a ringer nothing fails', () => {
   const { listeners, calls } = setUp();
   const actions = { onAnswer: vi.fn(), onDecline: vi.fn(), onRingStart: vi.fn() };

@@ -30,12 +30,7 @@ export function createCallNotify(native: Ringer | null, tokenStore: Pick<SecureT
       grant?.joinToken ?? null,
     );
 
-  /** Rings whose `DeclineGrant` isn't ready yet. */
-  const waiting = new Set<{ readonly tag: string | undefined }>();
-  const cancelIncomingCall = (tag?: string | null): void => {
-    for (const ring of waiting) if (!tag || ring.tag === tag) waiting.delete(ring);
-    native?.cancel(tag ?? null);
-  };
+  const cancelIncomingCall = (tag?: string | null): void => native?.cancel(tag ?? null);
 
   async function declineGrant(nonce: string): Promise<DeclineGrant> {
     const stored = await tokenStore.getServerUrl().catch(() => null);
@@ -65,11 +60,7 @@ export function createCallNotify(native: Ringer | null, tokenStore: Pick<SecureT
 
     /** Rings for a call that was announced by a push message. */
     async displayIncomingCallNotification(tag?: string, nonce?: string): Promise<void> {
-      const ring = { tag };
-      waiting.add(ring);
-      const grant = nonce ? await declineGrant(nonce) : null;
-      // A phone that wakes up late may get the call and its end at the same time.
-      if (waiting.delete(ring)) showIncomingCall(null, tag, grant);
+      showIncomingCall(null, tag, nonce ? await declineGrant(nonce) : null);
     },
     cancelIncomingCallNotification: cancelIncomingCall,
   };
