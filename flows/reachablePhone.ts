@@ -3,7 +3,7 @@
 import type { BrowserContext, Page, Route } from 'playwright-core';
 import { expect } from 'vitest';
 import type { Client } from '../practice-server/hub';
-import { wakesIn } from '../practice-server/people/wakes';
+import { pushMessagesIn } from '../practice-server/people/pushMessages';
 import type { Flow, PhoneOptions } from './flow';
 import { setHidden } from './steps';
 
@@ -196,7 +196,7 @@ export async function reachablePhone(flow: Flow, options: PhoneOptions) {
   await tools.send('ServiceWorker.enable');
   const deliver = async () => {
     if (!service.isOnline || !registrationId) return;
-    for (const { token, data } of wakesIn(world).splice(0)) {
+    for (const { token, data } of pushMessagesIn(world).splice(0)) {
       if (!service.reaches(token)) continue;
       const message = { from: '2', fcmMessageId: 'm', data };
       const target = { origin: flow.address, registrationId };

@@ -5,7 +5,7 @@ import type { Frame } from '../../src/vocabulary/chat/outbox';
 import { number, text } from '../fields';
 import type { Client, Hub } from '../hub';
 import { newId } from '../ids';
-import { wake } from '../people/wakes';
+import { sendPush } from '../people/pushMessages';
 import { runningCall } from '../rooms/callRooms';
 import { part, type World } from '../world';
 import { dmKey, shelfOf } from './chatRecords';
@@ -100,7 +100,7 @@ function conclude(call: CallRecord, hub: Hub): void {
   if (event.outcome !== 'missed') return;
   const { displayName } = hub.world.accounts.get(callerId)!;
   const news = { tag: missedCallTag(callerId), title: displayName, body: MISSED_CALL };
-  wake(calleeId, { t: 'msg' }, hub, news);
+  sendPush(calleeId, { t: 'msg' }, hub, news);
 }
 
 /** Concludes the calls that only one side has reported, as the other may never do so. */

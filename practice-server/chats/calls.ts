@@ -6,8 +6,8 @@ import { json, withFields } from '../http/routes';
 import type { Hub } from '../hub';
 import { newId, newToken } from '../ids';
 import { cardOf } from '../people/accounts';
+import { sendPush } from '../people/pushMessages';
 import { sessionsOf } from '../people/sessions';
-import { wake } from '../people/wakes';
 import { type Call, callOf, enterCall, isNewCall, leaveCall } from '../rooms/callRooms';
 import { dropCallback } from './callbacks';
 import {
@@ -91,7 +91,7 @@ const directCall = (me: string, friend: string, roomId: string): Call => ({
 /** Ends the ringing, also on phones that were rung by a push message. */
 function endRing(call: CallRecord, how: Exclude<CallRecord['ring'], 'on'>, hub: Hub): void {
   call.ring = how;
-  wake(call.calleeId, { t: 'dismiss', c: call.callTag }, hub);
+  sendPush(call.calleeId, { t: 'dismiss', c: call.callTag }, hub);
 }
 
 /** Ends the ringing after the caller has closed the app, which no frame reports. */
@@ -153,7 +153,7 @@ export const calls: Concern = {
       callsIn(hub.world).set(roomId, call);
       dropCallback(them.id, me, hub);
       hub.push([them.id], invitation(call, hub));
-      wake(them.id, { t: 'call', c: call.callTag, d: call.declineNonce }, hub);
+      sendPush(them.id, { t: 'call', c: call.callTag, d: call.declineNonce }, hub);
       from.send({ type: 'call-invite-reach', toUserId, roomId, reach: reachOf(them.id, hub) });
     },
     'call-cancel'(from, frame, hub) {

@@ -10,7 +10,7 @@ import { newId } from '../ids';
 import { claimMedia } from '../media/attachments';
 import { releaseMedia } from '../media/mediaRecords';
 import { type Account, bothShare, handleOf } from '../people/accounts';
-import { wakeForMessage, wakeToClear } from '../people/wakes';
+import { pushNews, pushRead } from '../people/pushMessages';
 import type { World } from '../world';
 import { findBot } from './botCatalogue';
 import { shelfOf } from './chatRecords';
@@ -125,7 +125,7 @@ function notify(place: Place, message: StoredMessage, hub: Hub): void {
   for (const id of place.audience) {
     if (id === fromUserId || world.accounts.get(id)?.blocked.has(fromUserId)) continue;
     const title = place.headline(message, id);
-    if (title) wakeForMessage(id, { tag: place.tagFor(id), title, body }, hub);
+    if (title) pushNews(id, { tag: place.tagFor(id), title, body }, hub);
   }
 }
 
@@ -307,7 +307,7 @@ export function threadFrames(kind: ThreadKind): FrameHandlers {
       const { [kind.refField]: id, ...outer } = place.names(me.id);
       const left = unreadOf(place.thread, me);
       hub.pushOthers(from, { type: 'read-elsewhere', kind: prefix, id, ...outer, upToTs, ...left });
-      if (!left.unread) wakeToClear(me.id, place.tagFor(me.id), hub);
+      if (!left.unread) pushRead(me.id, place.tagFor(me.id), hub);
       const others = place.audience.filter((other) => other !== me.id && shareReads(me.id, other, hub.world));
       kind.onRead(place, me, others, upToTs, hub);
     },

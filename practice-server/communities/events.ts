@@ -15,7 +15,7 @@ import type { Concern } from '../concern';
 import { number, text, texts } from '../fields';
 import type { Client, Hub } from '../hub';
 import { newId } from '../ids';
-import { wake } from '../people/wakes';
+import { sendPush } from '../people/pushMessages';
 import { part, type World } from '../world';
 import { change, NOT_ALLOWED, question, request } from './communityFrames';
 import { type CommunityRecord, communitiesIn, type EventRecord, rightsOf } from './communityRecords';
@@ -208,7 +208,7 @@ function remind(
   hub.push(readers, { type: 'community-event-reminder', kind, event: view(record, hub) });
   if (kind !== 'start' || !event.ringing) return;
   const news = { tag: eventTag(community.id, event.id), title: event.title, body: 'Starting now' };
-  for (const id of readers) wake(id, { t: 'event' }, hub, news);
+  for (const id of readers) sendPush(id, { t: 'event' }, hub, news);
 }
 
 export const events: Concern = {

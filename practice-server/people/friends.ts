@@ -4,7 +4,7 @@ import { text } from '../fields';
 import type { Client, Hub } from '../hub';
 import { type Account, cardOf, findByHandle } from './accounts';
 import { friendView } from './presence';
-import { wakeForMessage } from './wakes';
+import { pushNews } from './pushMessages';
 
 function friendList(me: Account, hub: Hub) {
   const known = (ids: Iterable<string>) =>
@@ -67,7 +67,7 @@ export const friends: Concern = {
         me.asked.add(them.id);
         hub.push([them.id], { type: 'friend-request-in', from: cardOf(me) });
         const news = { tag: 'friends', title: me.displayName, body: 'Sent you a friend request' };
-        wakeForMessage(them.id, news, hub);
+        pushNews(them.id, news, hub);
       }
       tellFriendLists([me.id, them.id], hub);
     },

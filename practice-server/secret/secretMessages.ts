@@ -27,7 +27,7 @@ import { number, objects, text } from '../fields';
 import type { Client, Hub } from '../hub';
 import { newId } from '../ids';
 import type { Account } from '../people/accounts';
-import { wakeForMessage, wakeToClear } from '../people/wakes';
+import { pushNews, pushRead } from '../people/pushMessages';
 import { speaksAs } from './devices';
 import { tell } from './dishonesty';
 import {
@@ -218,7 +218,7 @@ export const secretMessageFrames: FrameHandlers = {
     );
     tellBoth(place, me, (to) => ({ type: 'dm', message: rowFor(message, to) }), hub);
     const news = { tag: sdmTag(me.id), title: me.displayName, body: 'Secret message' };
-    wakeForMessage(place.other.id, news, hub);
+    pushNews(place.other.id, news, hub);
     for (const to of hub.clientsOf(place.other.id)) deliver({ ...place, other: me }, to, hub);
   },
   'secret-dm-edit': amongFriends((from, place, message, frame, hub) => {
@@ -288,7 +288,7 @@ export const secretMessageFrames: FrameHandlers = {
     const { id } = place.other;
     const elsewhere = { type: 'read-elsewhere', kind: 'dm', secret: true, id, upToTs, unread };
     for (const client of hub.clientsOf(me.id)) if (client !== from) tell(client, elsewhere, hub);
-    if (!unread) wakeToClear(me.id, sdmTag(id), hub);
+    if (!unread) pushRead(me.id, sdmTag(id), hub);
     if (!shareReads(me.id, id, hub.world)) return;
     const receipt = { type: 'dm-receipt', secret: true, byUserId: me.id, state: 'read', upToTs, readAt: at };
     for (const client of hub.clientsOf(id)) tell(client, receipt, hub);

@@ -8,7 +8,7 @@ import { dayKey } from '../../src/vocabulary/dates/calendar';
 import { type CommunityRecord, communitiesIn } from '../communities/communityRecords';
 import type { Concern } from '../concern';
 import type { Hub } from '../hub';
-import { wake } from '../people/wakes';
+import { sendPush } from '../people/pushMessages';
 import { awayToday } from './absences';
 import { decidersOf, timeOf } from './companyTime';
 
@@ -35,7 +35,7 @@ export function notifyTime(
   const names = { subjectName: nameOf(item.userId), ...(byUserId && { byName: nameOf(byUserId) }) };
   const lines = timeNoticeLines(notice, names, dayKey(world.now()));
   if (!lines) return;
-  for (const id of userIds) wake(id, { t: 'time' }, hub, { tag: timeNoticeTag(notice), ...lines, kind });
+  for (const id of userIds) sendPush(id, { t: 'time' }, hub, { tag: timeNoticeTag(notice), ...lines, kind });
 }
 
 const deciderIds = (company: CommunityRecord, { kind, userId }: Item): string[] =>

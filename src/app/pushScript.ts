@@ -1,8 +1,8 @@
 // What the service worker loads when a push message comes; see src/platform/pushWorker.js.
-import { handleWake } from '../account/notices/push';
+import { handlePushMessage } from '../account/notices/push';
 import { links } from '../platform/links';
 import { receivePushMessages } from '../platform/pushMessages';
 import { setPageAddress } from '../vocabulary/config';
 
 setPageAddress(links.initialUrl() ?? '');
-receivePushMessages(handleWake);
+receivePushMessages(handlePushMessage);

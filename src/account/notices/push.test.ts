@@ -9,7 +9,7 @@ import { createPrefs } from '../prefs';
 import { seal } from '../sealed';
 import { createMutes, MUTE_FOREVER } from './mutes';
 import { clearNotifKey, decryptNotifBlob, getOrCreateNotifKey } from './notifBlob';
-import { handleWake, type PushWakeKind } from './push';
+import { handlePushMessage, type PushKind } from './push';
 
 /** The preferences and mutes that the app has stored. */
 const [prefs, mutes] = [createPrefs(secureStore), createMutes(secureStore, systemClock)];
@@ -38,11 +38,11 @@ async function sealed(payload: unknown): Promise<string> {
 
 let count = 0;
 /** The ids of the notifications that a push message causes. */
-async function shownBy(t: PushWakeKind, tag: string, kind?: string): Promise<string[]> {
+async function shownBy(t: PushKind, tag: string, kind?: string): Promise<string[]> {
   // Each title is new, or the notification would be dropped as a repeat.
   const n = await sealed({ v: 1, c: tag, t: `Title ${++count}`, b: 'Body', k: kind });
   system.told.length = 0;
-  await handleWake({ t, n });
+  await handlePushMessage({ t, n });
   return system.told.map(({ id }) => id);
 }
 
@@ -66,26 +66,26 @@ test('a push message that can’t be decrypted shows a general text, even for a 
   const n = await sealed({ v: 1, c: 'event:c:e', t: 'Standup', b: '' });
   await clearNotifKey();
   mutes.applyOne('c', MUTE_FOREVER);
-  for (const t of ['msg', 'event', 'time']) await handleWake({ t, n });
-  await handleWake({ t: 'msg-clear', n });
+  for (const t of ['msg', 'event', 'time']) await handlePushMessage({ t, n });
+  await handlePushMessage({ t: 'msg-clear', n });
   expect([...system.shown.keys()]).toEqual(['msg-generic', 'event-generic', 'time-generic']);
   await silence();
   system.shown.clear();
-  await handleWake({ t: 'msg' });
+  await handlePushMessage({ t: 'msg' });
   expect(system.shown.size).toBe(0);
 });
 
 test('a message read elsewhere loses its notification, also when the phone hears of both at once', async () => {
   const n = await sealed({ v: 1, c: 'dm:ann', t: 'Ann', b: 'Hi' });
-  await Promise.all(['msg', 'msg-clear'].map((t) => handleWake({ t, n })));
+  await Promise.all(['msg', 'msg-clear'].map((t) => handlePushMessage({ t, n })));
   expect(system.told).toHaveLength(1);
   expect(system.shown.size).toBe(0);
 });
 
 test('an unknown kind of push message is logged, a missing one isn’t', async () => {
   const warn = vi.spyOn(log, 'warn').mockImplementation(() => {});
-  await handleWake({});
-  await handleWake({ t: 'toString' });
+  await handlePushMessage({});
+  await handlePushMessage({ t: 'toString' });
   expect(warn.mock.calls).toEqual([['[push] unknown wake kind "toString" — this build cannot act on it']]);
 });
 

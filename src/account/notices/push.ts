@@ -21,11 +21,11 @@ import {
 import { muteKeyOf, type NotificationTag } from './notificationTags';
 import { noticeAsksToDecide } from './timeNoticeTexts';
 
-export type PushWakeKind = 'call' | 'dismiss' | 'msg' | 'msg-clear' | 'event' | 'time';
+export type PushKind = 'call' | 'dismiss' | 'msg' | 'msg-clear' | 'event' | 'time';
 
 /** The data of a push message; the names are those of the format. */
-interface PushWake {
-  /** A `PushWakeKind`, or one of a newer server. */
+interface PushData {
+  /** A `PushKind`, or one of a newer server. */
   readonly t?: string;
   /** The tag of a call. */
   readonly c?: string;
@@ -44,50 +44,50 @@ async function isMuted(tag: NotificationTag): Promise<boolean> {
 }
 
 /** These only remove notifications; all others tell the person of something. */
-const REMOVING: ReadonlySet<string> = new Set<PushWakeKind>(['dismiss', 'msg-clear']);
+const REMOVING: ReadonlySet<string> = new Set<PushKind>(['dismiss', 'msg-clear']);
 
-const opened = async ({ n }: PushWake) => (n ? decryptNotifBlob(n) : null);
+const opened = async ({ n }: PushData) => (n ? decryptNotifBlob(n) : null);
 
-const HANDLERS: Readonly<Record<PushWakeKind, (wake: PushWake) => unknown>> = {
+const HANDLERS: Readonly<Record<PushKind, (message: PushData) => unknown>> = {
   async call({ c, d }) {
     if (!(await callInPage.get())) await displayIncomingCallNotification(c, d);
   },
   dismiss: ({ c }) => cancelIncomingCallNotification(c),
-  async msg(wake) {
+  async msg(message) {
     if (!(await prefs.stored()).messageNotifications) return;
-    const news = await opened(wake);
+    const news = await opened(message);
     if (!news) await displayGenericMessageNotification();
     else if (!(await isMuted(news.c))) await displayMessageNotification(news.c, news.t, news.b);
   },
-  async 'msg-clear'(wake) {
-    const news = await opened(wake);
+  async 'msg-clear'(message) {
+    const news = await opened(message);
     if (news) await cancelMessageNotification(news.c);
   },
-  async event(wake) {
-    const news = await opened(wake);
+  async event(message) {
+    const news = await opened(message);
     if (!news) await displayGenericEventNotification();
     else if (!(await isMuted(news.c))) await displayEventNotification(news.c, news.t, news.b);
   },
-  async time(wake) {
-    const news = await opened(wake);
+  async time(message) {
+    const news = await opened(message);
     if (news) await displayTimeNotification(news.c, news.t, news.b, noticeAsksToDecide(news.k));
     else await displayGenericTimeNotification();
   },
 };
 
-async function handle(wake: PushWake): Promise<void> {
-  const { t: kind } = wake;
+async function handle(message: PushData): Promise<void> {
+  const { t: kind } = message;
   if (!kind) return;
   if (!Object.hasOwn(HANDLERS, kind)) {
     log.warn(`[push] unknown wake kind "${kind}" — this build cannot act on it`);
     return;
   }
   // The open app tells of everything itself.
-  if (REMOVING.has(kind) || !(await isAppInFront())) await HANDLERS[kind as PushWakeKind](wake);
+  if (REMOVING.has(kind) || !(await isAppInFront())) await HANDLERS[kind as PushKind](message);
 }
 
 /** A phone that was offline gets a call and its end at once, and the end must not overtake the call. */
 const { run: inOrder } = createOpQueue((error) => log.warn('[push] a message was not shown', error));
 
 /** Resolves once everything that the message asks for is done. */
-export const handleWake = (wake: PushWake): Promise<void> => inOrder(() => handle(wake));
+export const handlePushMessage = (message: PushData): Promise<void> => inOrder(() => handle(message));

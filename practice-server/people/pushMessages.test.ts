@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { openSealed } from '../../src/account/sealed';
 import type { CallEvent } from '../../src/vocabulary/callRows';
 import { type Practice, post, startPractice } from '../practiceDevice';
-import { wakesIn } from './wakes';
+import { pushMessagesIn } from './pushMessages';
 
 const key = Buffer.alloc(32, 7);
 
@@ -30,7 +30,7 @@ async function close(device: Awaited<ReturnType<typeof phone>>) {
 
 /** All push messages since the last call, with their notifications decrypted. */
 const sent = () =>
-  wakesIn(practice.world)
+  pushMessagesIn(practice.world)
     .splice(0)
     .map(({ token, data: { n, ...data } }): Record<string, unknown> => {
       const plain = n && openSealed(key, Buffer.from(n, 'base64'));

@@ -7,12 +7,12 @@ import { part, type World } from '../world';
 import { sessionsOf } from './sessions';
 
 /** The field names are those of the format, as in `News`. */
-type WakeData = Readonly<Record<string, string>> & { readonly t: string };
+type PushData = Readonly<Record<string, string>> & { readonly t: string };
 
-export interface Wake {
+export interface PushMessage {
   /** Of the phone that the message is for. */
   readonly token: string;
-  readonly data: WakeData;
+  readonly data: PushData;
 }
 
 /** What a notification is about and says, encrypted on its way to the phone. */
@@ -27,7 +27,7 @@ interface News {
 const MAX_KEPT = 100;
 
 /** The newest push messages, oldest first. */
-export const wakesIn = part((_: World): Wake[] => []);
+export const pushMessagesIn = part((_: World): PushMessage[] => []);
 
 const sealed = (notifKey: string, { tag, title, body, kind }: News): string => {
   const payload = JSON.stringify({ v: 1, c: tag, t: title, b: body, k: kind });
@@ -35,25 +35,25 @@ const sealed = (notifKey: string, { tag, title, body, kind }: News): string => {
 };
 
 /** Sends a push message to those of the person's phones on which the app isn't in front. */
-export function wake(userId: string, data: WakeData, hub: Hub, news?: News): void {
+export function sendPush(userId: string, data: PushData, hub: Hub, news?: News): void {
   const inUse = hub.clientsOf(userId).filter(({ presence }) => presence !== 'background');
   const idsInUse = new Set(inUse.map(({ session }) => session.id));
-  const wakes = wakesIn(hub.world);
+  const messages = pushMessagesIn(hub.world);
   for (const { id, push } of sessionsOf(userId, hub)) {
     if (!push || idsInUse.has(id)) continue;
     const { token, notifKey } = push;
-    wakes.push({ token, data: news && notifKey ? { ...data, n: sealed(notifKey, news) } : data });
+    messages.push({ token, data: news && notifKey ? { ...data, n: sealed(notifKey, news) } : data });
   }
-  wakes.splice(0, wakes.length - MAX_KEPT);
+  messages.splice(0, messages.length - MAX_KEPT);
 }
 
 /** Tells of a message. While the person is busy, their phones get none of these. */
-export function wakeForMessage(userId: string, news: News, hub: Hub): void {
+export function pushNews(userId: string, news: News, hub: Hub): void {
   const account = hub.world.accounts.get(userId);
   const isBusy = account?.status === 'busy' || (account?.profile.busyUntil ?? 0) > hub.world.now();
-  if (!isBusy) wake(userId, { t: 'msg' }, hub, news);
+  if (!isBusy) sendPush(userId, { t: 'msg' }, hub, news);
 }
 
 /** Removes the notification of what the person has read on another device. */
-export const wakeToClear = (userId: string, tag: NotificationTag, hub: Hub): void =>
-  wake(userId, { t: 'msg-clear' }, hub, { tag, title: '', body: '' });
+export const pushRead = (userId: string, tag: NotificationTag, hub: Hub): void =>
+  sendPush(userId, { t: 'msg-clear' }, hub, { tag, title: '', body: '' });
