@@ -5,6 +5,7 @@ import { groupsIn } from '../practice-server/chats/chatRecords';
 import { communitiesIn } from '../practice-server/communities/communityRecords';
 import { addEvent } from '../practice-server/communities/events';
 import type { Client } from '../practice-server/hub';
+import { befriend } from '../practice-server/people/friends';
 import { pushMessagesIn } from '../practice-server/people/pushMessages';
 import { openSession, sessionsOf } from '../practice-server/people/sessions';
 import { MINUTE_MS } from '../src/vocabulary/dates/calendar';
@@ -89,8 +90,7 @@ test('the closed app tells of messages, mentions and events, but not of muted co
   // What was read on another device needs no notification any more.
   const withUserId = accountOf(flow, 'Ben').id;
   deviceOf(flow, 'Ada')('dm-read', { withUserId, upToTs: world.now() });
-  const seen = () => Array.from(phone.shade.values(), ({ text }) => text);
-  await expect.poll(seen).toEqual([mention, 'Standup: Starting now']);
+  await expect.poll(phone.seen).toEqual([mention, 'Standup: Starting now']);
 
   const reached = sessionsOf(toUserId, flow.server.hub).find((session) => session.push)!;
   reached.push = { ...reached.push!, notifKey: Buffer.alloc(32).toString('base64') };
@@ -157,7 +157,7 @@ test('a closed phone rings until the call is declined, missed or answered, and a
   await call();
   await button(ben, 'Hang up').click();
   const missed = 'Ben: Missed call';
-  await expect.poll(() => Array.from(phone.shade.values(), ({ text }) => text)).toEqual([missed]);
+  await expect.poll(phone.seen).toEqual([missed]);
 
   await call();
   const roomId = [...callsIn(flow.server.world).keys()].at(-1);
@@ -185,29 +185,29 @@ test('a closed phone rings until the call is declined, missed or answered, and a
   await phone.hide(ada);
   const before = phone.told.length;
   const { id: toUserId } = accountOf(flow, 'Ada');
-  const cleo = deviceOf(flow, 'Cleo');
-  cleo('call-invite', { toUserId, roomId: 'second', kind: 'voice' });
+  deviceOf(flow, 'Cleo')('call-invite', { toUserId, roomId: 'second', kind: 'voice' });
   // A ring would come before the second message.
-  for (const body of ['Call me', 'Please']) {
-    cleo('dm-send', { toUserId, body });
-    await expect.poll(() => phone.told.slice(before)).toContain(`Cleo: ${body}`);
+  for (const name of ['Cleo', 'Ben']) {
+    deviceOf(flow, name)('dm-send', { toUserId, body: 'Call me' });
+    await expect.poll(() => phone.told.slice(before)).toContain(`${name}: Call me`);
   }
   expect(phone.told.slice(before)).not.toContain(ringing);
 });
 
 test('a hidden or frozen app and its push messages tell of everything once', async ({ flow }) => {
+  befriend(accountOf(flow, 'Ada'), accountOf(flow, 'Noor'));
   const phone = await adasPhone(flow);
   const page = phone.first;
   await phone.hide(page);
-  const ben = deviceOf(flow, 'Ben');
+  const [ben, cleo, noor] = [deviceOf(flow, 'Ben'), deviceOf(flow, 'Cleo'), deviceOf(flow, 'Noor')];
   const { id: toUserId } = accountOf(flow, 'Ada');
   const { hike } = places(flow);
   ben('dm-send', { toUserId, body: 'Both hear this' });
   await expect.poll(() => phone.told).toEqual(['Ben: Both hear this']);
 
   const thaw = await phone.freeze(page);
-  ben('dm-send', { toUserId, body: 'The page hears this later' });
-  await expect.poll(() => phone.told.slice(1)).toEqual(['Ben: The page hears this later']);
+  cleo('dm-send', { toUserId, body: 'The page hears this later' });
+  await expect.poll(() => phone.told.slice(1)).toEqual(['Cleo: The page hears this later']);
   await thaw();
 
   phone.service.isOnline = false;
@@ -218,14 +218,14 @@ test('a hidden or frozen app and its push messages tell of everything once', asy
   // The page knows who is calling; the service worker may be faster, and rings on.
   ben('call-invite', { toUserId, roomId: 'room', kind: 'voice' });
   await expect.poll(() => phone.shade.get('ringing')?.text).toBe('Ben: is calling…');
-  ben('dm-send', { toUserId, body: 'The last one' });
+  noor('dm-send', { toUserId, body: 'The last one' });
   const isRing = (text: string) => /^(Incoming call|Ben: is calling…)/.test(text);
   await expect.poll(() => phone.told.filter(isRing).length).toBeGreaterThan(1);
   ben('call-cancel', { toUserId, roomId: 'room' });
   await expect.poll(() => callsIn(flow.server.world).get('room')?.event?.outcome).toBe('missed');
-  deviceOf(flow, 'Cleo')('dm-send', { toUserId, body: 'Good night' });
-  await expect.poll(() => phone.told.at(-1)).toBe('Cleo: Good night');
-  for (const once of ['Ben: The last one', 'Ben: Missed call']) {
+  cleo('dm-send', { toUserId, body: 'Good night' });
+  await expect.poll(phone.seen).toContain('Cleo: Good night');
+  for (const once of ['Noor: The last one', 'Ben: Missed call']) {
     expect(phone.told.filter((text) => text === once)).toHaveLength(1);
   }
 });

@@ -214,6 +214,8 @@ export async function reachablePhone(flow: Flow, options: PhoneOptions) {
     first,
     told,
     shade,
+    /** The texts of the notifications in `shade`. */
+    seen: () => Array.from(shade.values(), ({ text }) => text),
     service,
     context,
     /** Closes the app; its service worker ends, too, as it does soon on a phone. */

@@ -120,6 +120,15 @@ test('the same message is told again once it was swiped away, or after half a mi
   expect(await say('refused')).toBe(5);
 });
 
+test('messages that come at once make one sound for each conversation', async () => {
+  const { clock, system, display } = setUp();
+  const say = (tag: string, body: string) => display.displayMessageNotification(tag, 'Title', body);
+  for (const body of ['one', 'two']) for (const tag of ['dm:ann', 'dm:ben']) await say(tag, body);
+  await clock.advance(5000);
+  await say('dm:ann', 'three');
+  expect(system.told.map(({ silent }) => silent)).toEqual([false, false, true, true, false]);
+});
+
 test('each missed call is told, however soon somebody calls again', async () => {
   const { system, display } = setUp();
   for (const _ of [1, 2]) await display.displayMissedCall('ann', 'Ann');

@@ -33,6 +33,8 @@ const noticeLine = (text: string) => escapeNotifText(oneLine(text));
 
 const MESSAGE_RESHOW_MS = 30_000;
 const MESSAGE_DEBOUNCE_MS = 1500;
+/** After a flight, all messages of a conversation arrive at once, and one sound is enough. */
+const SAME_SOUND_MS = 5000;
 /** Shorter than the server's own pause, so that clocks which differ a little swallow no event. */
 const EVENT_WINDOW_MS = EVENT_FIRE_COOLDOWN_SEC * 1000 * 0.8;
 const TIME_NOTICE_DEDUPE_MS = 600_000;
@@ -126,7 +128,9 @@ export function createNotificationDisplay(system: Notifications, clock: Clock, t
     run(async () => {
       if (repeats(messages, alert, windowMs) && (await isStillShown(alert.id))) return;
       const news = burst.map(({ id, title, body }) => `${id}\n${title}\n${body}`);
-      if (await told.claim(...news)) await display(MESSAGES, alert);
+      const last = messages.get(alert.id);
+      const silent = last !== undefined && clock.now() - last.at < SAME_SOUND_MS;
+      if (await told.claim(...news)) await display(MESSAGES, alert, { silent });
       messages.set(alert.id, { ...alert, at: clock.now() });
     });
 
