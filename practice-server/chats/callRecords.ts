@@ -97,7 +97,8 @@ function conclude(call: CallRecord, hub: Hub): void {
   shelfOf(hub.world.accounts.get(callerId)!).hidden.delete(calleeId);
   shelfOf(hub.world.accounts.get(calleeId)!).hidden.delete(callerId);
   hub.push([callerId, calleeId], { type: 'call-event', event });
-  if (event.outcome !== 'missed') return;
+  // Who has answered knows of the call, even if the two were never connected.
+  if (event.outcome !== 'missed' || ring === 'answered') return;
   const { displayName } = hub.world.accounts.get(callerId)!;
   const news = { tag: missedCallTag(callerId), title: displayName, body: MISSED_CALL };
   sendPush(calleeId, { t: 'msg' }, hub, news);
