@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { cpSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { promisify } from 'node:util';
@@ -19,15 +19,20 @@ interface BuiltApp {
   remove(): void;
 }
 
+function temporaryFolder(): BuiltApp {
+  const dir = mkdtempSync(join(tmpdir(), 'rozerivu-flows-'));
+  return { dir, remove: () => rmSync(dir, { recursive: true, force: true }) };
+}
+
 /** Builds the app into a temporary folder. */
 export async function buildApp(settings: NodeJS.ProcessEnv = {}): Promise<BuiltApp> {
-  const dir = mkdtempSync(join(tmpdir(), 'rozerivu-flows-'));
+  const built = temporaryFolder();
   await promisify(execFile)(
     process.execPath,
-    [join(root, 'node_modules/vite/bin/vite.js'), 'build', '--outDir', dir, '--emptyOutDir'],
+    [join(root, 'node_modules/vite/bin/vite.js'), 'build', '--outDir', built.dir, '--emptyOutDir'],
     { cwd: root, env: { ...process.env, NODE_ENV: 'production', ...settings } },
   );
-  return { dir, remove: () => rmSync(dir, { recursive: true, force: true }) };
+  return built;
 }
 
 const PUSH_PROJECT = {
@@ -38,11 +43,13 @@ const PUSH_PROJECT = {
   vapidKey: Buffer.alloc(65, 4).toString('base64url'),
 };
 
-/** Gives the build in this folder if it takes push messages, and otherwise makes one that does. */
+/** A build that takes push messages: a copy of the one in this folder if it does, too. */
 export async function buildWithPush(pagesDir: string): Promise<BuiltApp> {
   const takesPush = readFileSync(join(pagesDir, 'worker.js'), 'utf8').includes("'push'");
-  if (takesPush) return { dir: pagesDir, remove() {} };
-  return buildApp({ VITE_PUSH_PROJECT: JSON.stringify(PUSH_PROJECT) });
+  if (!takesPush) return buildApp({ VITE_PUSH_PROJECT: JSON.stringify(PUSH_PROJECT) });
+  const copy = temporaryFolder();
+  cpSync(pagesDir, copy.dir, { recursive: true });
+  return copy;
 }
 
 /** Builds the app once for all flows. With BUILT_APP they use the build in that folder instead. */

@@ -11,10 +11,11 @@ import { openSession, sessionsOf } from '../practice-server/people/sessions';
 import { MINUTE_MS } from '../src/vocabulary/dates/calendar';
 import { buildWithPush } from './builtApp';
 import { test as anyBuild, expect, type Flow, shown, signIn, stored } from './harness';
-import { reachablePhone } from './reachablePhone';
+import { reachablePhone, watchWorker } from './reachablePhone';
 import { accountOf, answer, button, open, openCompany, tab, workday } from './steps';
 
 const built = await buildWithPush(inject('pagesDir'));
+watchWorker(built.dir);
 afterAll(built.remove);
 const test = anyBuild.override('pagesDir', built.dir);
 
@@ -170,7 +171,8 @@ test('a closed phone rings until the call is declined, missed or answered, and a
   await phone.close();
   phone.service.isOnline = false;
   await button(ben, 'Hang up').click();
-  await expect.poll(() => pushMessagesIn(flow.server.world)).toHaveLength(2);
+  const kept = () => pushMessagesIn(flow.server.world).map(({ data }) => data.t);
+  await expect.poll(kept).toEqual(['dismiss', 'msg']);
   pushMessagesIn(flow.server.world).length = 0;
   phone.service.isOnline = true;
   await call();
@@ -248,7 +250,7 @@ test('the server reaches a phone once its person allows it, and no longer after 
   // The browser drops the subscription of a person who forbids notifications.
   await phone.context.clearPermissions();
   phone.service.subscription('end');
-  await phone.context.grantPermissions(['notifications', 'local-network-access']);
+  await phone.context.grantPermissions(['notifications']);
   await expect.poll(isReached).toBe(true);
   const [token = ''] = tokensOf(flow, 'Ada');
 

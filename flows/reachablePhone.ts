@@ -1,5 +1,7 @@
 // A phone that the server reaches while its app is closed. The browsers of these tests have no push service and show
 // nobody their notifications, so both are played here.
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { BrowserContext, Page, Route } from 'playwright-core';
 import { expect } from 'vitest';
 import type { Client } from '../practice-server/hub';
@@ -134,6 +136,16 @@ function createPushService() {
   };
 }
 
+/**
+ * Lets the service worker of this build report what it does. Changed only on its way to the browser, it would be replaced
+ * by the real one when a page is closed while it looks for a newer worker.
+ */
+export function watchWorker(pagesDir: string): void {
+  const path = join(pagesDir, 'worker.js');
+  writeFileSync(path, `(${playSystem})();\n${readFileSync(path, 'utf8')}`);
+}
+
+/** Needs a build with `watchWorker`. */
 export async function reachablePhone(flow: Flow, options: PhoneOptions) {
   const { world } = flow.server;
   const service = createPushService();
@@ -167,15 +179,8 @@ export async function reachablePhone(flow: Flow, options: PhoneOptions) {
       await context.addInitScript(playSystem);
       await context.addInitScript(playPushService);
       await context.route('https://*.googleapis.com/**', (route) => service.answer(route));
-      // Pages that come from a worker whose script was changed on its way count as foreign to this machine.
-      await context.grantPermissions(['local-network-access']);
-      await context.route('**/worker.js', async (route) => {
-        const response = await route.fetch();
-        const body = `(${playSystem})();\n${await response.text()}`;
-        await route.fulfill({ response, body });
-      });
 
-      // The browser's console misses much of what a restarted worker says, so a page beside the app listens.
+      // Hears what the app does, also while all its own pages are closed.
       beside = await context.newPage();
       await beside.exposeFunction('take', take);
       await beside.route('**/beside', (route) => route.fulfill({ contentType: 'text/html', body: '' }));
