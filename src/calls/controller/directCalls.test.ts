@@ -303,7 +303,7 @@ describe('a ring', () => {
     ring();
     device.call.acceptIncoming();
     await later();
-    device.rooms.last().accept();
+    device.enterRoom();
     await later(20_000);
     expect([device.call.phase, device.told()]).toEqual(['idle', ['Ann is no longer there.']]);
   });
@@ -403,7 +403,7 @@ describe('a running call that this phone joins', () => {
   beforeEach(async () => {
     device.call.joinDmCall(ann, 'r');
     await later();
-    device.rooms.last().accept();
+    device.enterRoom();
   });
 
   test('ends when nobody is there any more', () => endsAfter(20_000));
@@ -421,7 +421,7 @@ describe('a running call that this phone joins', () => {
     await endsAfter(20_000);
     device.call.joinDmCall(ann, 'r');
     await later();
-    device.rooms.last().accept();
+    device.enterRoom();
     device.meet('p2', 'me');
     await endsAfter(63_000);
   });

@@ -205,6 +205,11 @@ export function startCallDevice(real: Partial<CallHosts> = {}) {
     get mesh() {
       return devices.meshes.at(-1)!;
     },
+    /** The server opens the newest room to this phone. */
+    enterRoom() {
+      rooms.last().accept();
+      rooms.last().deliver({ type: 'peers', peers: [] });
+    },
     /** Lets a peer join that room and connect with this phone. */
     meet(id: string, userId = id) {
       this.mesh.callbacks.onPeerJoined(id, { name: userId, isNew: true, userId });

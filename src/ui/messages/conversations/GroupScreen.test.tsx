@@ -81,6 +81,7 @@ test("a group's owner decides whether members’ AIs may post, and the others ar
   await userEvent.click(page.getByText('Allow members’ AIs: off'));
   await expect.element(page.getByText(/^Waiting for the connection — you can send/)).toBeVisible();
   await userEvent.click(button('OK'));
+  await phone.regainLine();
   phone.setGroup({ ownerId: 'ann' });
   await expect.element(line).toBeVisible();
   await userEvent.click(button('More for Ann & Ben'));

@@ -1,6 +1,7 @@
 // The app's real phone, with a socket whose server side the test plays.
 import type { ReactNode } from 'react';
 import { View } from 'react-native';
+import { expect } from 'vitest';
 import { render } from 'vitest-browser-react';
 import type { ServerFeatures } from '../../../../gateway/contracts';
 import { startTestPhone, type TestFrame } from '../../../../phone/doubles/phone';
@@ -37,6 +38,11 @@ export async function openPhone(draw: Draw, features: ServerFeatures = ALL_FEATU
     deliver: (...frames: readonly TestFrame[]) => deliver(...frames),
     take,
     loseLine: () => sockets.last().drop(),
+    /** Waits until the phone connects again, and lets it in. */
+    async regainLine() {
+      await expect.poll(() => sockets.last().readyState).toBe('connecting');
+      await signIn(features);
+    },
     redraw: (next: Draw) => view.rerender(page(next)),
   };
 }
