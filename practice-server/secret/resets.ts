@@ -11,7 +11,7 @@ import { type Answer, json, type Route } from '../http/routes';
 import type { Client, Hub } from '../hub';
 import { newId } from '../ids';
 import type { Account } from '../people/accounts';
-import { notice, revokeDevices, speaksAs } from './devices';
+import { notice, revokeDevices } from './devices';
 import { tell } from './dishonesty';
 import { storeKeys } from './keyStore';
 import { claimedIn, entryOf, followsHead, sealsFit, successorIdentity } from './rosterJudge';
@@ -53,7 +53,7 @@ function reset(from: Client, frame: Frame, hub: Hub): { refused: string | null; 
     tellRoster(account, before, hub);
     revokeDevices(account.id, texts(frame, 'revokeSdIds'), hub);
   };
-  if (link || speaksAs(from)) {
+  if (link) {
     land();
     return { refused: null };
   }
@@ -129,9 +129,8 @@ export const resetRoutes = {
   'POST /secret/reset-veto': signedRoute((fields, account, hub) => {
     const secrets = secretsOf(account);
     const resetId = text(fields, 'resetId');
-    const isSigned = secrets.identities.some(({ aikPub }) =>
-      verifyVeto(aikPub, text(fields, 'sig'), account.id, resetId),
-    );
+    const current = currentOf(secrets);
+    const isSigned = current && verifyVeto(current.aikPub, text(fields, 'sig'), account.id, resetId);
     if (!isSigned) return json({ ok: false }, 403);
     if (secrets.pendingReset?.resetId !== resetId) return json({ ok: false });
     secrets.pendingReset = null;
@@ -139,13 +138,13 @@ export const resetRoutes = {
     return json({ ok: true });
   }),
   'POST /secret/reset-check': signedRoute((fields, account, hub) => {
-    const { identities, pendingReset } = secretsOf(account);
+    const secrets = secretsOf(account);
+    const current = currentOf(secrets);
     const serverTime = hub.world.now();
     const at = Number(fields.ts);
-    const isSigned = identities.some(({ aikPub }) =>
-      verifyResetCheck(aikPub, text(fields, 'sig'), account.id, at),
-    );
+    const isSigned = current && verifyResetCheck(current.aikPub, text(fields, 'sig'), account.id, at);
     if (!isSigned || Math.abs(at - serverTime) > CHECK_SKEW_MS) return json({ ok: false, serverTime });
+    const { pendingReset } = secrets;
     const pending = pendingReset && { resetId: pendingReset.resetId, landsAt: pendingReset.landsAt };
     return json({ ok: true, ...(pending && { pending }) });
   }),

@@ -416,10 +416,10 @@ test.each(['the stolen phone stops it', 'another phone lets this one in'])(
   },
 );
 
-test('a fresh start that was requested on an approved phone is stopped by the person alone, who needs no news of it', async () => {
+test('keys that the person disowned vouch for a fresh start, which would otherwise wait for days, in which a thief could stop it', async () => {
   const before = await people.settled('Ada');
+  const thief = await people.letIn(before);
   const { aikPub } = certifiedView(before.identity.state.vault)!;
-  // Without the old identity's link and without a claim, the server lets the fresh start wait.
   await people.outcome(before.identity.alerts.answerKeysChanged(false));
   before.end();
   const refuseClaim = (): Frame => {
@@ -429,18 +429,11 @@ test('a fresh start that was requested on an approved phone is stopped by the pe
   refuseClaim();
   const { identity } = people.phone(before.account, before.kept);
   await people.until('it is signed in', () => identity.state.ownSettled);
-  const pending = () => identity.state.status?.pendingReset;
-  expect(await people.outcome(identity.ownDevices.startFresh())).toHaveProperty('landsAt');
-  await people.until('it waits', pending);
-  expect(await people.outcome(identity.veto(pending()!.resetId, pending()!.landsAt))).toBe(true);
-  await people.until('it is stopped', () => !pending());
-  expect(identity.state.resetStopped).toBe(false);
-
-  expect(await people.outcome(identity.ownDevices.startFresh())).toHaveProperty('landsAt');
-  await people.clock.advance(4 * DAY_MS);
-  landDueResets(people.hub, people.clock.now());
+  expect(await people.outcome(identity.ownDevices.startFresh())).toEqual({ ok: true });
   const now = () => certifiedView(identity.state.vault)?.aikPub;
   await people.until('it has started fresh', () => now() && now() !== aikPub);
+  await people.until('the thief is out', () => !certifiedView(thief.identity.state.vault));
+  expect(identity.state.resetStopped).toBe(false);
 });
 
 test('right after signing up, secret chats are there without a question', async () => {
@@ -1124,7 +1117,7 @@ test.each<[what: string, wayOut: 'setUp' | 'startFresh', change: (ada: Phone) =>
   ['another device came', 'startFresh', (ada) => people.letIn(ada)],
   ['she started fresh', 'startFresh', (ada) => people.outcome(ada.identity.ownDevices.startFresh())],
   ['she set them up', 'setUp', async () => {}],
-])('a server that is set back to a backup from before %s locks nobody out', async (_, wayOut, change) => {
+])('a server that is set back to a backup from before %s locks nobody out', async (what, wayOut, change) => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   const lookUp = () => people.outcome(ben.identity.contacts.fetch(ada.id, { anew: true }));
   void ada.chats.sending.send(ben.id, 'old');
@@ -1145,6 +1138,11 @@ test.each<[what: string, wayOut: 'setUp' | 'startFresh', change: (ada: Phone) =>
   const { identity, ownDevices } = ada.identity;
   await people.outcome<unknown>(wayOut === 'setUp' ? identity.setUp() : ownDevices.startFresh());
   expect(ada.asked.at(-1)).toEqual({ kind: 'reset', certified: true });
+  if (what === 'she started fresh') {
+    // The server knows only keys that hers have replaced, so nothing vouches for the newest.
+    await people.clock.advance(4 * DAY_MS);
+    landDueResets(people.hub, people.clock.now());
+  }
   await people.until('she may write again', () => people.isReady(ada));
   // He may trust her again before or after his phone has heard of her new identity.
   if (wayOut === 'startFresh') await lookUp();

@@ -9,7 +9,6 @@ import { type Connection, claimFor, ensure, firstRoster } from './identity/ident
 import { hashOf } from './publish';
 import {
   aikPub,
-  disowned,
   holdsAik,
   type PendingRequest,
   requestLists,
@@ -36,10 +35,9 @@ function newIdentity(core: VaultCore, record: SecretVaultRecord): SecretVaultRec
   try {
     const signed = firstRoster(record, aik, core.now());
     const newPub = b64u(aikPubOf(aik));
-    const link =
-      holdsAik(record) && !disowned(record)
-        ? withAik(record, (old) => signResetLink(old, record.userId, newPub, hashOf(signed)))
-        : undefined;
+    const link = holdsAik(record)
+      ? withAik(record, (old) => signResetLink(old, record.userId, newPub, hashOf(signed)))
+      : undefined;
     return {
       ...retirePending(record, core.now()),
       pendingAikSk: b64u(aik),
