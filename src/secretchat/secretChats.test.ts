@@ -55,6 +55,14 @@ async function startFromKey(lost: Phone): Promise<Phone> {
   return empty;
 }
 
+/** Changes what a closed phone has stored, as an earlier version of the app or a thief might have. */
+// biome-ignore lint/suspicious/noExplicitAny: it stands for any version
+async function changeStored({ kept, id }: Phone, change: (record: any) => unknown): Promise<void> {
+  const record = JSON.parse((await kept.store.get(accountKey(id)))!);
+  await change(record);
+  await kept.store.set(accountKey(id), JSON.stringify(record));
+}
+
 test('two people write, correct, react, reply and take back, and the server can read none of it', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   const both = [
@@ -399,20 +407,33 @@ test.each([
   await allRead(['keep this', 'still there?'], [fresh, ben.id]);
 });
 
-test.each(['the stolen phone stops it', 'another phone lets this one in'])(
+test.each([
+  'the stolen phone stops it',
+  'the stolen phone stops it while this one’s app is closed',
+  'the stolen phone stops it while this one is signed out',
+  'another phone lets this one in',
+])(
   'who asked for a fresh start to shut out a stolen phone hears that it won’t happen once %s',
   async (how) => {
     const stolen = await people.settled('Ada');
     const tablet = await people.letIn(stolen);
-    const fresh = people.phone(stolen.account);
+    let fresh = people.phone(stolen.account);
     await people.until('it is signed in', () => fresh.identity.state.ownSettled);
     expect(await people.outcome(fresh.identity.ownDevices.startFresh())).toHaveProperty('landsAt');
     await people.until('it waits', () => fresh.identity.state.status?.pendingReset);
     expect(fresh.identity.state.resetStopped).toBe(false);
     const { resetId, landsAt } = fresh.identity.state.status!.pendingReset!;
+    if (how.includes('while')) fresh.end();
     if (how.includes('lets')) await people.letIn(tablet, fresh);
     else expect(await people.outcome(stolen.identity.veto(resetId, landsAt))).toBe(true);
+    const session = how.includes('signed out') ? openSession(people.world, stolen.id) : fresh.kept.session;
+    if (how.includes('while')) fresh = people.phone(stolen.account, { ...fresh.kept, session });
     await people.until('she is told', () => fresh.identity.state.resetStopped);
+    fresh.identity.freshStart.dismissStopped();
+    fresh.cut();
+    fresh.connect();
+    await people.clock.advance(5000);
+    expect(fresh.identity.state).toMatchObject({ ownSettled: true, resetStopped: false });
   },
 );
 
@@ -434,6 +455,30 @@ test('keys that the person disowned vouch for a fresh start, which would otherwi
   await people.until('it has started fresh', () => now() && now() !== aikPub);
   await people.until('the thief is out', () => !certifiedView(thief.identity.state.vault));
   expect(identity.state.resetStopped).toBe(false);
+});
+
+test('a fresh start that the version before asked for under disowned keys goes on after the update', async () => {
+  const before = await people.settled('Ada');
+  const thief = await people.letIn(before);
+  await people.outcome(before.identity.alerts.answerKeysChanged(false));
+  // In that version, such keys didn't vouch.
+  const { resetIdentity } = before.vault;
+  Object.assign(before.vault, {
+    resetIdentity: async (...args: Parameters<typeof resetIdentity>) => ({
+      ...(await resetIdentity(...args)),
+      link: undefined,
+    }),
+  });
+  expect(await people.outcome(before.identity.ownDevices.startFresh())).toHaveProperty('landsAt');
+  before.end();
+  await changeStored(before, (record) => delete record.pendingRequest.link);
+  const { identity } = people.phone(before.account, before.kept);
+  await people.until('it is signed in', () => identity.state.ownSettled);
+  await people.clock.advance(5000);
+  const { resetId, landsAt } = secretsOf(before.account).pendingReset!;
+  expect(await people.outcome(thief.identity.veto(resetId, landsAt))).toBe(true);
+  expect(await people.outcome(identity.ownDevices.startFresh())).toEqual({ ok: true });
+  await people.until('the thief is out', () => !certifiedView(thief.identity.state.vault));
 });
 
 test('right after signing up, secret chats are there without a question', async () => {

@@ -2,6 +2,7 @@
 import type { SecretDeviceLink } from '../../e2e/devices/linkQr';
 import type { SecretFrames } from '../frames';
 import type { ApprovalStart, RosterPublication } from '../vault/types';
+import type { FreshStart } from './freshStart';
 import type { OwnIdentity } from './identity';
 import type { OwnRoster } from './ownRoster';
 import type { Run } from './run';
@@ -21,7 +22,7 @@ export class Approving {
     private readonly run: Run,
     private readonly own: OwnRoster,
     private readonly identity: OwnIdentity,
-    private readonly onLetIn: () => void,
+    private readonly freshStart: FreshStart,
   ) {}
 
   /** Approves a device by the code that it shows, typed or scanned. */
@@ -176,7 +177,7 @@ export class Approving {
     await core.still(login, this.own.sync());
     // Only the account's roster shows whether the newcomer was added, not the server's response.
     const isListed = !!run.peers.newcomerSdId && this.own.lists(run.peers.newcomerSdId);
-    if (isListed) this.onLetIn();
+    if (isListed) void this.freshStart.deviceLetIn();
     run.disarm(
       isListed ? { phase: 'done' } : { phase: 'failed', reason: `unlisted:${refused ?? 'unanswered'}` },
     );

@@ -10,6 +10,7 @@ import type { SecretFrame, SecretFrames } from '../frames';
 import { VaultAlerts } from './alerts';
 import { Approving } from './approving';
 import { Contacts } from './contacts';
+import { FreshStart } from './freshStart';
 import { HiddenKeys } from './hiddenKeys';
 import { OwnIdentity } from './identity';
 import { Joining } from './joining';
@@ -21,7 +22,7 @@ import { Vetoes } from './resets';
 import { RosterPages } from './rosterPages';
 import { Run } from './run';
 import type { Login, SyncCore } from './syncCore';
-import { certifiedView, NO_SECRETS, type SecretSyncState } from './syncState';
+import { NO_SECRETS, type SecretSyncState } from './syncState';
 
 const RETRY_MS = 5000;
 const RETRY_MAX_MS = 60_000;
@@ -46,17 +47,16 @@ export class SecretSyncController implements Readable<SecretSyncState> {
   readonly identity: OwnIdentity;
   readonly recovery: Recovery;
   readonly ownDevices: OwnDevices;
+  readonly vetoes: Vetoes;
+  readonly freshStart: FreshStart;
   private readonly run: Run;
   readonly approving: Approving;
   readonly joining: Joining;
   readonly others: OtherDevices;
-  readonly vetoes: Vetoes;
   private readonly handlers: Handlers;
   private readonly stopWatching: () => void;
   /** The timer that tries `settle` again after it failed. */
   private retry: { readonly login: Login; readonly stop: Cancel } | null = null;
-  /** The id of a fresh start that this phone has requested, or that would end the keys which it handed on since. */
-  private ownReset: string | null = null;
 
   readonly get = (): SecretSyncState => this.core.state;
   readonly subscribe: Readable<SecretSyncState>['subscribe'];
@@ -74,11 +74,12 @@ export class SecretSyncController implements Readable<SecretSyncState> {
     this.identity = new OwnIdentity(core, this.own, this.hiddenKeys);
     this.recovery = new Recovery(core, this.own, this.pages, this.identity, this.hiddenKeys, this.alerts);
     this.ownDevices = new OwnDevices(core, this.own, this.identity, this.hiddenKeys);
+    this.vetoes = new Vetoes(core.parts);
+    this.freshStart = new FreshStart(core, this.own, this.vetoes);
     this.run = new Run(core);
-    this.approving = new Approving(core, this.run, this.own, this.identity, () => this.keepKeys());
+    this.approving = new Approving(core, this.run, this.own, this.identity, this.freshStart);
     this.joining = new Joining(core, this.run, this.own, () => this.recovery.isRestoring);
     this.others = new OtherDevices(core, this.alerts, this.approving.approved);
-    this.vetoes = new Vetoes(core.parts);
     this.handlers = this.frameHandlers();
     this.stopWatching = appState.onChange((phase) => {
       if (phase === 'active') this.retryNow();
@@ -229,7 +230,7 @@ export class SecretSyncController implements Readable<SecretSyncState> {
     if (walk.isNewIdentity) {
       this.identity.renewed();
       // By the time the new status comes, this phone may be offline for days.
-      this.stopNeedless();
+      this.freshStart.stopNeedless();
     }
     const lacksKeys =
       state.kind === 'device' ? state.awaitingKey : state.kind === 'certified' && state.lacksAnchor;
@@ -252,14 +253,7 @@ export class SecretSyncController implements Readable<SecretSyncState> {
     const { core, own, hiddenKeys, identity } = this;
     return {
       'secret-status': (status) => {
-        core.set({ status });
-        const { pendingReset } = status;
-        if (pendingReset) {
-          const { resetId, landsAt, mine } = pendingReset;
-          if (mine) core.ownReset(resetId);
-          else core.notice({ notice: { kind: 'reset-requested', resetId, landsAt }, at: core.clock.now() });
-        }
-        this.stopNeedless();
+        this.freshStart.heard(status);
         void (status.hasIdentity ? identity.upgrade() : identity.setUpSilently());
       },
       'secret-claimed': ({ refused }) => {
@@ -275,10 +269,6 @@ export class SecretSyncController implements Readable<SecretSyncState> {
       },
       'secret-notice': ({ notice, at }) => {
         core.notice({ notice, at });
-        if (notice.kind === 'reset-cancelled' && core.state.status?.pendingReset?.resetId === this.ownReset) {
-          // The person may count on it, as when a stolen phone can read the secret chats.
-          core.set({ resetStopped: true });
-        }
         if (notice.kind.startsWith('reset-')) identity.requestStatus();
         if (notice.kind !== 'identity-created') void own.sync();
         if (notice.kind === 'hk-bundle' || notice.kind === 'hk-retained') hiddenKeys.schedule();
@@ -346,41 +336,9 @@ export class SecretSyncController implements Readable<SecretSyncState> {
   async veto(resetId: string, landsAt: number): Promise<boolean> {
     const { login } = this.core;
     if (!login) return false;
-    // Otherwise they would be told of it as of something that happened to them.
-    this.ownReset = null;
     const stopped = await this.vetoes.veto(login.userId, resetId, landsAt);
     if (this.core.isLive(login)) this.identity.requestStatus();
     return stopped;
-  }
-
-  /**
-   * Stops this phone's own request for a fresh start if the phone has got keys by now, from another device or with the
-   * recovery key: the fresh start would take them away from all devices. A phone that has keys waits for a fresh start
-   * only if the person said that they did not make these keys.
-   */
-  private stopNeedless(): void {
-    const { core, vetoes } = this;
-    const { vault, status } = core.state;
-    if (!status?.pendingReset) return;
-    const { resetId, landsAt, mine } = status.pendingReset;
-    // After another sign-in, only the keys that wait for the fresh start tell that this phone requested it.
-    if (mine || (vault?.kind === 'device' && vault.pendingReset)) this.ownReset = resetId;
-    const certified = certifiedView(vault);
-    if (this.ownReset !== resetId || !certified || certified.disowned) return;
-    void core.inBackground(core.login, ({ userId }) => vetoes.veto(userId, resetId, landsAt));
-  }
-
-  /**
-   * The person has just let another device in, and so goes on with the present keys. The other device may be offline
-   * before it can stop a fresh start that waits.
-   */
-  private keepKeys(): void {
-    this.ownReset = this.core.state.status?.pendingReset?.resetId ?? null;
-    this.stopNeedless();
-  }
-
-  dismissResetStopped(): void {
-    this.core.set({ resetStopped: false });
   }
 
   /** With `link`, cancels only the run that made that link. */

@@ -144,25 +144,18 @@ export class SyncCore {
   }
 
   notice(notice: SecretNotice): void {
+    const { notices } = this.state;
     const { resetId } = notice.notice as { resetId?: string };
     // At each sign-in, the server repeats the notices that are still open.
-    const isTold = (told: SecretNotice) =>
+    const isSame = (told: SecretNotice) =>
       resetId !== undefined &&
       told.notice.kind === notice.notice.kind &&
       (told.notice as { resetId?: string }).resetId === resetId;
-    if (this.state.notices.some(isTold)) return;
-    this.set({ notices: [notice, ...this.state.notices].slice(0, NOTICES_KEPT) });
-  }
-
-  /**
-   * Marks the notice of a reset as the person's own. Only the status tells that it was requested here, not the notice.
-   */
-  ownReset(id: string): void {
-    const isUnmarked = ({ notice, mine }: SecretNotice) =>
-      !mine && 'resetId' in notice && notice.resetId === id;
-    const { notices } = this.state;
-    if (!notices.some(isUnmarked)) return;
-    this.set({ notices: notices.map((told) => (isUnmarked(told) ? { ...told, mine: true } : told)) });
+    const told = notices.find(isSame);
+    if (!told) this.set({ notices: [notice, ...notices].slice(0, NOTICES_KEPT) });
+    else if (notice.mine && !told.mine) {
+      this.set({ notices: notices.map((one) => (one === told ? { ...told, mine: true } : one)) });
+    }
   }
 
   /** Sends a request and waits for the response. */

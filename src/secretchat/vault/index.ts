@@ -71,6 +71,7 @@ const inTurn = {
   upgradeV2,
   publishRefused,
   resetIdentity: reset.resetIdentity,
+  noteFreshStart: reset.noteFreshStart,
   vetoSig: reset.vetoSig,
   resetCheckSig: reset.resetCheckSig,
   wipe,

@@ -121,6 +121,8 @@ export interface SecretVaultRecord extends DeviceSecrets, IdentityKeeping {
   readonly pendingKind?: 'create' | 'reset' | 'restore';
   readonly pendingRequest?: PendingRequest;
   readonly pendingLost?: LostReset;
+  /** A fresh start that this device asked for and that has to wait, until the person knows what became of it. */
+  readonly freshStart?: { readonly aikPub: string; readonly landsAt: number };
   readonly signedNext?: readonly SignedSuccessor[];
   readonly retired?: readonly RetiredKeys[];
   /** Own devices that must never be listed again. */

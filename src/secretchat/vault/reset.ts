@@ -66,12 +66,23 @@ export async function resetIdentity(
     claimSig: claimFor(userId, record, connection).sig,
   });
   const { pendingKind, pendingRequest } = record;
-  if (pendingKind === 'reset' && pendingRequest && requestLists(record, sdIdOf(record))) {
+  // An earlier version of the app let disowned keys vouch for nothing.
+  const isWhole = !!pendingRequest?.link || !isHolder;
+  if (pendingKind === 'reset' && pendingRequest && isWhole && requestLists(record, sdIdOf(record))) {
     return signedFor(pendingRequest);
   }
   const next = newIdentity(core, record);
   await core.save(next);
   return signedFor(next.pendingRequest!);
+}
+
+/** The server lets the fresh start wait that this device has asked for; null once the person knows what became of it. */
+export async function noteFreshStart(core: VaultCore, userId: string, landsAt: number | null): Promise<void> {
+  const record = await core.load(userId);
+  if (!record) return;
+  const asked = aikPub(record.pendingAikSk);
+  if (landsAt === null) await core.save({ ...record, freshStart: undefined });
+  else if (asked) await core.save({ ...record, freshStart: { aikPub: asked, landsAt } });
 }
 
 export async function vetoSig(core: VaultCore, userId: string, resetId: string): Promise<string | null> {

@@ -96,11 +96,14 @@ export type SecretVaultView =
       readonly recoveryKey?: true;
       /** The account has a recovery key whose anchor never reached this device: ask for the key seals. */
       readonly lacksAnchor?: true;
+      /** When the fresh start takes effect that this device waits for, or has waited for in vain. */
+      readonly freshStartAt?: number;
     }
   | {
       readonly kind: 'device';
       readonly sdId: string;
       readonly pendingReset: boolean;
+      readonly freshStartAt?: number;
       /** The account's first identity was asked for and has not been seen to land. */
       readonly pendingSetup?: true;
       readonly fingerprint: readonly string[];

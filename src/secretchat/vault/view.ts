@@ -28,6 +28,7 @@ export function stateOf(record: SecretVaultRecord | null): SecretVaultView {
   const { sdId } = keysOf(record);
   const fingerprint = fingerprintOf(record);
   const sole = soleDevice(record) && { sole: true as const };
+  const waits = record.freshStart && { freshStartAt: record.freshStart.landsAt };
   if (certified(record)) {
     const { aikPub, epoch, devices, v2 } = record.ownPin;
     return {
@@ -44,6 +45,7 @@ export function stateOf(record: SecretVaultRecord | null): SecretVaultView {
       ...(v2?.hk && { headHkId: hkIdOf(v2.hk.hkPub) }),
       ...(v2?.recovery && { recoveryKey: true }),
       ...(v2?.recovery && v2.recovery.recPub !== record.anchor?.recPub && { lacksAnchor: true }),
+      ...waits,
     };
   }
   const { ownPin, aikSk, awaitingKey, pendingKind } = record;
@@ -62,6 +64,7 @@ export function stateOf(record: SecretVaultRecord | null): SecretVaultView {
       ...inQuestion(record),
     }),
     ...sole,
+    ...waits,
   };
 }
 

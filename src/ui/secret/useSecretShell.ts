@@ -88,7 +88,7 @@ function useLateNews({ state, controller }: SecretIdentity, isBeneathCall: boole
   useEffect(() => {
     if (!resetStopped || isBeneathCall) return;
     void ask(RESET.stoppedTitle, RESET.stoppedDetail, [OK]).then(
-      (isRead) => isRead && controller.dismissResetStopped(),
+      (isRead) => isRead && controller.freshStart.dismissStopped(),
     );
   }, [resetStopped, isBeneathCall, controller]);
 }

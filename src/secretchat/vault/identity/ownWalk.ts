@@ -473,6 +473,7 @@ export class OwnWalk {
       record = {
         ...record,
         certifiedAt: record.certifiedAt ?? this.#now,
+        freshStart: record.freshStart?.aikPub === ownPin.aikPub ? undefined : record.freshStart,
         toRemove: toRemove?.length ? toRemove : undefined,
         nudgeDismissed: record.nudgeDismissed && loneWithoutKey(ownPin) ? true : undefined,
         b2Alerts: recovery ? withoutAlerts(record.b2Alerts, isRecoveryDropped) : record.b2Alerts,
