@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
-import { createPeople } from '../doubles/people';
+import { createPeople, type Phone } from '../doubles/people';
 import type { AddedDevice } from '../vault/types';
 import { keepAlerts } from './otherDevices';
+import { certifiedView } from './syncState';
 
 test('nobody is nagged by a device that waits to be let in', async () => {
   const people = createPeople();
@@ -54,4 +55,22 @@ test('a new device is told of even when the server answers nothing about the acc
   people.lies.holdBack('secret-roster');
   const again = people.phone(tablet.account, tablet.kept);
   await people.until('it is told again', () => again.identity.state.added.length === 1);
+});
+
+test('of two new devices, the other one stays in question once one is removed with a change of keys', async () => {
+  const people = createPeople();
+  const ada = await people.settled('Ada');
+  const [stolen, laptop] = [await people.letIn(ada), await people.letIn(ada)];
+  const strangers = [await people.letIn(stolen), await people.letIn(stolen)].map(
+    ({ identity }) => certifiedView(identity.state.vault)!.sdId,
+  );
+  const asksAbout = (phone: Phone) => phone.identity.state.added.map(({ sdId }) => sdId).join();
+  await people.until('both ask', () => [ada, laptop].every((phone) => asksAbout(phone) === strangers.join()));
+  expect(await people.outcome(ada.identity.ownDevices.lostOrStolen([strangers[0]!]))).toBe('ok');
+  await people.until('both have the new keys', () => [ada, laptop].every(people.isReady));
+  for (const phone of [ada, laptop]) {
+    phone.end();
+    const again = people.phone(phone.account, phone.kept);
+    await people.until('it still asks', () => asksAbout(again) === strangers[1]);
+  }
 });

@@ -1,6 +1,6 @@
 // The account's own chain of rosters as this device follows it, and the devices that were added to it unseen.
 import { openPageAhead } from '../../../e2e/roster/rosterPage';
-import type { RosterPage } from '../../../e2e/roster/rosterTypes';
+import type { RosterDevice, RosterPage } from '../../../e2e/roster/rosterTypes';
 import type { VaultCore } from '../core';
 import {
   aikPub,
@@ -30,13 +30,27 @@ function walkBeganCertified(record: SecretVaultRecord | null, { current }: Roste
 
 const ackFrom = ({ ownPin: { aikPub, epoch } }: IdentityHolder): AlertAck => ({ aikPub, epoch, sdIds: [] });
 
+/** The devices that were added unseen, and about which the person has yet to answer. */
+function unanswered(record: SecretVaultRecord): readonly RosterDevice[] {
+  const { alertAck, ownPin, heldOwnPin } = record;
+  const pin = [ownPin, heldOwnPin].find((known) => known && known.aikPub === alertAck?.aikPub);
+  if (!alertAck || !pin) return [];
+  const answered = new Set([sdIdOf(record), ...alertAck.sdIds]);
+  return pin.devices.filter(({ sdId, addedEpoch }) => addedEpoch > alertAck.epoch && !answered.has(sdId));
+}
+
 /** The point after which added devices need the person's answer; null when the record has one for its identity. */
-function ackBase(after: SecretVaultRecord, before: SecretVaultRecord | null): AlertAck | null {
+function ackBase(after: SecretVaultRecord, before: SecretVaultRecord): AlertAck | null {
   if (certified(before)) {
     const { aikPub } = before.ownPin;
     if (before.alertAck?.aikPub !== aikPub && after.alertAck?.aikPub !== aikPub) return ackFrom(before);
   }
-  return certified(after) && after.alertAck?.aikPub !== after.ownPin.aikPub ? ackFrom(after) : null;
+  if (!(certified(after) || awaitingListed(after)) || after.alertAck?.aikPub === after.ownPin.aikPub)
+    return null;
+  // New keys must not settle the question about a device that got them, too.
+  const open = new Set(unanswered(before).map(({ sdId }) => sdId));
+  const { aikPub, devices } = after.ownPin;
+  return { aikPub, epoch: 0, sdIds: devices.map(({ sdId }) => sdId).filter((sdId) => !open.has(sdId)) };
 }
 
 export async function applyOwnPage(
@@ -99,12 +113,8 @@ export function acked(record: IdentityHolder, sdId: string): IdentityHolder {
 
 export async function unansweredAdded(core: VaultCore, userId: string): Promise<readonly AddedDevice[]> {
   const record = await core.load(userId);
-  if (!certified(record) || record.alertAck?.aikPub !== record.ownPin.aikPub) return [];
-  const { epoch, sdIds } = record.alertAck;
-  const mine = sdIdOf(record);
-  return record.ownPin.devices
-    .filter((device) => device.addedEpoch > epoch && device.sdId !== mine && !sdIds.includes(device.sdId))
-    .map(({ sdId, label, platform, addedAt }) => ({ sdId, label, platform, addedAt }));
+  if (!certified(record)) return [];
+  return unanswered(record).map(({ sdId, label, platform, addedAt }) => ({ sdId, label, platform, addedAt }));
 }
 
 export async function ackAdded(core: VaultCore, userId: string, sdId: string): Promise<void> {
