@@ -342,6 +342,39 @@ test.each([
   },
 );
 
+test('a phone that was away while another one started fresh reads its older messages again once it is let in', async () => {
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  void ada.chats.sending.send(ben.id, 'hers');
+  await allRead(['hers'], [ben, ada.id]);
+  void ben.chats.sending.send(ada.id, 'his');
+  await allRead(['hers', 'his'], [ada, ben.id]);
+  // The loaner never hears of the identity under which these were written.
+  expect(await people.outcome(ada.identity.ownDevices.startFresh())).toEqual({ ok: true });
+  await people.until('she is ready again', () => people.isReady(ada));
+  ada.end();
+  let loaner = people.phone(ada.account);
+  await people.until('it is signed in', () => loaner.identity.state.ownSettled);
+  expect(await people.outcome(loaner.identity.ownDevices.startFresh())).toHaveProperty('landsAt');
+  await people.clock.advance(4 * DAY_MS);
+  landDueResets(people.hub, people.clock.now());
+  await people.until('it has started fresh', () => people.isReady(loaner));
+  // It may be a thief's, and claim the old hidden keys in order to be given them.
+  loaner.end();
+  await changeStored(ada, ({ ownPin: { heldRosters } }) =>
+    changeStored(loaner, ({ ownPin }) => Object.assign(ownPin, { heldRosters })),
+  );
+  loaner = people.phone(loaner.account, loaner.kept);
+  await people.until('it is ready again', () => people.isReady(loaner));
+  const back = await people.letIn(loaner, people.phone(ada.account, ada.kept));
+  back.chats.threads.open(ben.id);
+  await allRead(['hers', 'his'], [back, ben.id]);
+  const { messages } = back.chats.state.byPeer.get(ben.id)!;
+  expect(messages.flatMap(({ secretRow }) => secretRow.warnings)).not.toContain('audience');
+  await people.clock.advance(60_000);
+  expect([...secretsOf(ada.account).bundles.keys()]).toEqual([]);
+  expect(back.wire.map(({ type }) => type)).not.toContain('secret-hk-backfill');
+});
+
 test('a thief’s request to start fresh is told of and stopped', async () => {
   const ada = await people.settled('Ada');
   const tablet = await people.letIn(ada);

@@ -188,7 +188,7 @@ export class Backfill {
       fetched: false,
       ownFetched: false,
       rowIsNew: false,
-      ...unwrapsOf(vault, userId, hk),
+      ...unwrapsOf(vault, userId, { ...hk, old: [] }),
     });
     if (!result.ok) {
       if (result.reason !== 'stale' && result.reason !== 'unknown-device') return null;

@@ -17,7 +17,7 @@ export const unwrapsOf = (
   unwrap: async (request) => keyIn(await vault.openMessageKey(userId, request).catch(() => null)),
   ...(hk && {
     hk: {
-      held: new Set(hk.held),
+      held: new Set([...hk.held, ...hk.old]),
       listed: new Set(hk.listed),
       unwrap: async (request) => keyIn(await vault.openMessageHkKey(userId, request).catch(() => null)),
     },

@@ -12,7 +12,7 @@ import { everHkIds, pinUsable } from '../../e2e/roster/pin';
 import type { RosterPin } from '../../e2e/roster/rosterTypes';
 import { pinFor } from './contactPins';
 import type { VaultCore } from './core';
-import { awaitingListed, certified, disowned, keysOf, type SecretVaultRecord } from './record';
+import { awaitingListed, certified, disowned, keysOf, type SecretVaultRecord, secretBytes } from './record';
 import type { HkContext, MessageContext, MessageKeyRequest } from './types';
 
 export async function messageContext(
@@ -93,8 +93,9 @@ export async function openMessageKey(
 
 export async function hkContext(core: VaultCore, userId: string): Promise<HkContext | null> {
   const record = await core.load(userId);
-  if (!certified(record) || !record.hk) return null;
-  return { held: heldHkIds(record.hk), listed: [...everHkIds(record.ownPin)] };
+  if (!certified(record) || !(record.hk || record.oldHks)) return null;
+  const { hk, oldHks = {}, ownPin } = record;
+  return { held: hk ? heldHkIds(hk) : [], old: Object.keys(oldHks), listed: [...everHkIds(ownPin)] };
 }
 
 export async function openMessageHkKey(
@@ -103,7 +104,10 @@ export async function openMessageHkKey(
   { hkId, wrap, fromUserId, uuid, editSeq }: MessageKeyRequest & { readonly hkId: string },
 ): Promise<string | null> {
   const record = await core.load(userId);
-  const hkSk = certified(record) && record.hk ? heldHk(record.hk, hkId) : null;
+  if (!certified(record)) return null;
+  const { hk, oldHks = {} } = record;
+  const old = Object.hasOwn(oldHks, hkId) ? oldHks[hkId] : undefined;
+  const hkSk = (hk && heldHk(hk, hkId)) ?? (old ? secretBytes(old) : null);
   if (!hkSk) return null;
   const key = openHkWrap(wrap, fromUserId, uuid, editSeq, userId, hkSk);
   wipe(hkSk);

@@ -65,6 +65,8 @@ export interface IdentityKeeping {
   readonly pendingHks?: readonly PendingHk[];
   /** A hidden key that came with the identity, until the own roster shows whether it is the current one. */
   readonly joinHk?: string;
+  /** Hidden keys of earlier identities, by id. This device reads with them, and hands them on to nobody. */
+  readonly oldHks?: Readonly<Record<string, string>>;
 }
 
 /** Keys that this device no longer uses as its own. */

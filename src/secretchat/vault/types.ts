@@ -229,6 +229,8 @@ export interface MessageContext {
 
 export interface HkContext {
   readonly held: readonly string[];
+  /** Those that this device keeps to itself. */
+  readonly old: readonly string[];
   /** Ids of all hidden keys that the account ever listed. */
   readonly listed: readonly string[];
 }

@@ -6,6 +6,7 @@ import { SECRET_RESTORE_SEED_MS } from '../../../e2e/limits';
 import { acceptPinChange, addHeld, heldRosterOf, isIdentity, remember } from '../../../e2e/roster/pin';
 import type {
   CarriedPin,
+  HeldRoster,
   PageResult,
   RosterEvent,
   RosterPage,
@@ -21,6 +22,7 @@ import {
   barePending,
   burn,
   certified,
+  type DeviceSecrets,
   disownedAfter,
   dropRetiredAiks,
   freshDeviceSecrets,
@@ -49,7 +51,13 @@ export const UNLISTED_KEY_GRACE_MS = 10 * 60_000;
 
 export type OwnStep = Omit<OwnPageResult, 'wasCertified'>;
 
-const NO_HIDDEN_KEYS = { hk: undefined, anchor: undefined, pendingHks: undefined, joinHk: undefined };
+const NO_HIDDEN_KEYS = {
+  hk: undefined,
+  anchor: undefined,
+  pendingHks: undefined,
+  joinHk: undefined,
+  oldHks: undefined,
+};
 const NO_KEEPING = { ...NO_HIDDEN_KEYS, seeds: undefined, ownCarried: undefined };
 
 const keepingOf = ({
@@ -59,6 +67,7 @@ const keepingOf = ({
   anchor,
   pendingHks,
   joinHk,
+  oldHks,
 }: IdentityKeeping): IdentityKeeping => ({
   seeds,
   ownCarried,
@@ -66,6 +75,7 @@ const keepingOf = ({
   anchor,
   pendingHks,
   joinHk,
+  oldHks,
 });
 
 /** Devices that the first roster of a page took over from an earlier identity. */
@@ -298,20 +308,47 @@ export class OwnWalk {
       const isContinued = !old.partial && !old.tampered && first?.roster.prevHash === old.rosterHash;
       if (isContinued) this.#pin = { ...pin, heldRosters: held };
     } else if (holdsAik(before) || awaitingListed(before)) {
-      // Whoever else made keys for the account must not pass for the person after the fresh start. Under such keys, only
-      // what this device wrote is surely theirs.
-      const [strange, mine] = [strangeAiks(before), sdIdOf(before)];
-      const heldRosters = held.map((roster) =>
-        strange.has(roster.aikPub)
-          ? { ...roster, truncated: true, devices: roster.devices.filter(({ sdId }) => sdId === mine) }
-          : roster,
-      );
-      this.#pin = { ...pin, heldRosters };
+      this.#pin = { ...pin, heldRosters: this.#trusted(held, before) };
     }
   }
 
-  #rememberOld(): void {
-    const old = this.#before.ownPin;
+  /**
+   * Whoever else made keys for the account must not pass for the person after a fresh start. Under such keys, only what
+   * this device wrote is surely theirs.
+   */
+  #trusted(held: readonly HeldRoster[], secrets: DeviceSecrets): readonly HeldRoster[] {
+    const [strange, mine] = [strangeAiks(this.#before), sdIdOf(secrets)];
+    return held.map((roster) =>
+      strange.has(roster.aikPub)
+        ? { ...roster, truncated: true, devices: roster.devices.filter(({ sdId }) => sdId === mine) }
+        : roster,
+    );
+  }
+
+  /**
+   * This device had put an identity aside, and is listed under another one now. It may be the only one that can read what
+   * was written before. It keeps that to itself, as it doesn't know who made the new identity.
+   */
+  #keepAside(): void {
+    for (const aside of this.#record.retired ?? []) {
+      const { pin: old, hk, oldHks, pending } = aside;
+      if (pending || !old || old.tampered || !this.#pin) continue;
+      const held = addHeld(old.heldRosters, [heldRosterOf(old, new Set(), false)]);
+      this.#pin = {
+        ...this.#pin,
+        heldRosters: addHeld(this.#trusted(held, aside), this.#pin.heldRosters ?? []),
+      };
+      this.#rememberOld(old);
+      if (!hk && !oldHks) continue;
+      const current = hk?.current && { [hk.current.hkId]: hk.current.sk };
+      this.#record = {
+        ...this.#record,
+        oldHks: { ...this.#record.oldHks, ...oldHks, ...hk?.cache, ...current },
+      };
+    }
+  }
+
+  #rememberOld(old = this.#before.ownPin): void {
     const pin = this.#pin;
     if (!old || !pin || old.aikPub === pin.aikPub) return;
     const left = [...old.heldAiks, { aikPub: old.aikPub, epoch: old.epoch, rosterHash: old.rosterHash }];
@@ -358,7 +395,8 @@ export class OwnWalk {
         isClean: isRemoved || (!isOurs && isLinkedFrom(pin, mine)),
       });
     } else if (isListed) {
-      this.#record = dropRetiredAiks({ ...record, aikReceivedAt: undefined });
+      this.#keepAside();
+      this.#record = dropRetiredAiks({ ...this.#record, aikReceivedAt: undefined });
     }
   }
 
