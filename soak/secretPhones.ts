@@ -13,8 +13,8 @@ const PATIENCE_S = 60;
 export interface Side {
   /** The phones that may read the chat. */
   phones: Phone[];
-  /** Those that were put out, each with what had been written by then. */
-  out: { readonly phone: Phone; readonly before: readonly string[] }[];
+  /** Those that were put out, each with what had been written by then, and whether they keep what they could read. */
+  out: { readonly phone: Phone; readonly before: readonly string[]; readonly keeps: boolean }[];
   /** The recovery key that the person has written down. */
   code?: string;
 }
@@ -26,8 +26,13 @@ export interface Life {
   readonly written: string[];
   /** How much had been written at the last fresh start. */
   freshAt: number;
-  /** How much had been written at the last fresh start before a phone came: it may be unable to read that. */
-  readonly missed: WeakMap<KeptByPhone, number>;
+  /**
+   * The places in `written` of what a phone may be unable to read: it was written before a fresh start, while the phone was
+   * not in the chat.
+   */
+  readonly missed: WeakMap<KeptByPhone, ReadonlySet<number>>;
+  /** The devices that another phone let in, about which the person has not answered on this one. */
+  readonly strangers: WeakMap<KeptByPhone, Set<string>>;
 }
 
 export const nameOf = ({ account, kept }: Phone): string =>
@@ -77,23 +82,32 @@ export async function lookInto(life: Life, phone: Phone): Promise<void> {
   threads.close(peerOf(life, phone));
 }
 
-function putOut({ written }: Life, side: Side, gone: readonly Phone[]): void {
+export function putOut({ written }: Life, side: Side, gone: readonly Phone[], keeps = false): void {
   side.phones = side.phones.filter((phone) => !gone.includes(phone));
-  side.out.push(...gone.map((phone) => ({ phone, before: [...written] })));
+  side.out.push(...gone.map((phone) => ({ phone, before: [...written], keeps })));
 }
+
+export const sdIdOf = ({ identity }: Phone): string => certifiedView(identity.state.vault)!.sdId;
+
+const from = (start: number, end: number): number[] =>
+  Array.from({ length: Math.max(0, end - start) }, (_, at) => start + at);
 
 /** The secret chats were taken off the phone, whose app goes on. */
 const hasLeft = ({ identity }: Phone): boolean => identity.state.vault?.kind === 'none';
 
-async function signIn({ people, freshAt, missed }: Life, account: Phone['account'], kept?: KeptByPhone) {
+export async function signIn(
+  { people, freshAt, missed }: Life,
+  account: Phone['account'],
+  kept?: KeptByPhone,
+) {
   const phone = people.phone(account, kept);
-  missed.set(phone.kept, freshAt);
+  missed.set(phone.kept, new Set(from(0, freshAt)));
   await people.until('it is signed in', () => phone.identity.state.ownSettled);
   return phone;
 }
 
 async function comeBack(life: Life, phone: Phone): Promise<Phone> {
-  life.missed.set(phone.kept, life.freshAt);
+  life.missed.set(phone.kept, new Set(from(0, life.freshAt)));
   await reconnect(life, [phone]);
   return phone;
 }
@@ -105,17 +119,29 @@ async function newcomer(life: Life, { phones, out }: Side): Promise<Phone> {
   if (!found) return signIn(life, account);
   if (hasLeft(found.phone)) return comeBack(life, found.phone);
   found.phone.end();
-  return signIn(life, account, {
+  const missed = life.missed.get(found.phone.kept) ?? [];
+  const phone = await signIn(life, account, {
     ...found.phone.kept,
     session: openSession(life.people.world, account.id),
   });
+  if (found.keeps) {
+    life.missed.set(phone.kept, new Set([...missed, ...from(found.before.length, life.freshAt)]));
+  }
+  return phone;
 }
 
-async function letIn(life: Life, side: Side): Promise<string> {
+export async function letIn(life: Life, side: Side): Promise<string> {
   const host = pick(life.roll, side.phones);
   if (side.phones.length === PHONES_MAX || !(await reconnect(life, [host]))) return 'nothing';
+  return letInBy(life, side, host);
+}
+
+export async function letInBy(life: Life, side: Side, host: Phone): Promise<string> {
   const phone = await newcomer(life, side);
   await life.people.letIn(host, phone);
+  for (const { kept } of side.phones.filter((other) => other !== host)) {
+    life.strangers.set(kept, new Set([...(life.strangers.get(kept) ?? []), sdIdOf(phone)]));
+  }
   side.phones.push(phone);
   await lookInto(life, phone);
   return `${nameOf(host)} lets ${nameOf(phone)} in`;
@@ -129,7 +155,7 @@ const putOutBy =
     const stays = side.phones.find((phone) => phone !== goes);
     // A phone has to deliver its messages before it goes.
     if (!stays || !(await reconnect(life, [stays, goes]))) return 'nothing';
-    const { sdId } = certifiedView(goes.identity.state.vault)!;
+    const sdId = sdIdOf(goes);
     const { ownDevices } = stays.identity;
     const outcome = await life.people.outcome(
       way === 'remove' ? ownDevices.remove(sdId) : ownDevices.lostOrStolen([sdId]),
@@ -181,7 +207,7 @@ async function restore(life: Life, side: Side): Promise<string> {
  * The friend’s phones learn about the person’s keys, and the friend accepts them. A phone that sees neither the keys
  * before a fresh start nor any that they vouched for can’t read what was written under them.
  */
-async function tellFriend(life: Life, side: Side): Promise<void> {
+export async function tellFriend(life: Life, side: Side): Promise<void> {
   const { phones } = life.sides.find((other) => other !== side)!;
   await reconnect(life, phones);
   for (const phone of phones) {
@@ -190,14 +216,15 @@ async function tellFriend(life: Life, side: Side): Promise<void> {
   }
 }
 
-/** A fresh start has taken effect, which leaves only this phone. */
-async function hasStartedFresh(life: Life, side: Side, phone: Phone): Promise<void> {
+/** A fresh start has taken effect, which leaves only this phone. Others keep what they have if nobody vouched for it. */
+export async function hasStartedFresh(life: Life, side: Side, phone: Phone, keeps = false): Promise<void> {
   life.freshAt = life.written.length;
   delete side.code;
   putOut(
     life,
     side,
     side.phones.filter((other) => other !== phone),
+    keeps,
   );
   side.phones = [phone];
   await tellFriend(life, side);
@@ -213,8 +240,11 @@ async function startFresh(life: Life, side: Side): Promise<string> {
   return `${nameOf(phone)} starts fresh`;
 }
 
-/** Starts fresh on a new phone, which takes days, in which the person may find another way in. */
-async function startFreshSlowly(life: Life, side: Side): Promise<string> {
+/**
+ * Starts fresh on a new phone, which takes days, in which the person may find another way in, or all their other phones
+ * are `away`.
+ */
+export async function startFreshSlowly(life: Life, side: Side, away = false): Promise<string> {
   const { people, roll } = life;
   if (side.phones.length === PHONES_MAX || !(await reconnect(life, side.phones))) return 'nothing';
   const [host] = side.phones as [Phone];
@@ -223,7 +253,8 @@ async function startFreshSlowly(life: Life, side: Side): Promise<string> {
   const phone = left ? await comeBack(life, left.phone) : await signIn(life, host.account);
   await people.outcome(phone.identity.ownDevices.startFresh());
   await pass(people, roll(3) * DAY_MS);
-  const way = pick(roll, ['is let in', side.code ? 'uses the key' : 'is let in', 'waits']);
+  const way = away ? 'waits' : pick(roll, ['is let in', side.code ? 'uses the key' : 'is let in', 'waits']);
+  if (away) for (const other of side.phones) other.cut();
   if (way === 'waits') await tellFriend(life, side);
   else {
     if (way === 'is let in') await people.letIn(host, phone);
@@ -233,8 +264,8 @@ async function startFreshSlowly(life: Life, side: Side): Promise<string> {
   }
   await pass(people, 4 * DAY_MS);
   if (way === 'waits') {
-    await hasStartedFresh(life, side, phone);
-    life.missed.set(phone.kept, life.freshAt);
+    await hasStartedFresh(life, side, phone, true);
+    life.missed.set(phone.kept, new Set(from(0, life.freshAt)));
   }
   return `${nameOf(phone)} asks for a fresh start and ${way}`;
 }

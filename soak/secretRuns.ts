@@ -3,6 +3,7 @@
 import { pageSizesIn } from '../practice-server/secret/secretRecords';
 import { pick, seededDice } from '../src/platform/doubles/dice';
 import { createPeople, type Phone } from '../src/secretchat/doubles/people';
+import { certifiedView } from '../src/secretchat/sync/syncState';
 import { MAX_RESYNC_CUTS } from '../src/vocabulary/chat/history';
 import { DAY_MS } from '../src/vocabulary/dates/calendar';
 import {
@@ -17,6 +18,7 @@ import {
   reconnect,
   type Side,
 } from './secretPhones';
+import { troubles } from './secretTroubles';
 
 const STEPS = 18;
 const PATIENCE_STEPS = 400;
@@ -54,7 +56,15 @@ async function live(seed: number, diary: string[]): Promise<readonly string[]> {
   Object.assign(pageSizesIn(people.world), { rosters: 2, messages });
   const phones = [await people.settled('Ada'), await people.settled('Ben')];
   const sides: readonly Side[] = phones.map((phone) => ({ phones: [phone], out: [] }));
-  const life: Life = { people, roll, sides, written: [], freshAt: 0, missed: new WeakMap() };
+  const life: Life = {
+    people,
+    roll,
+    sides,
+    written: [],
+    freshAt: 0,
+    missed: new WeakMap(),
+    strangers: new WeakMap(),
+  };
   for (const phone of phones) await lookInto(life, phone);
 
   const steps: readonly (() => string | Promise<string>)[] = [
@@ -76,6 +86,7 @@ async function live(seed: number, diary: string[]): Promise<readonly string[]> {
   const habits = [() => restart(life), ...Array.from({ length: 3 }, () => pick(roll, steps))];
   // Not in every run, so that the others stay as they were.
   if (seed % 5 === 2) habits.push(() => leave(life, sides[0]!));
+  if (seed % 4 === 1) habits.push(...troubles.map((step) => () => step(life, sides[0]!)));
   if (messages === CORRECTED_PAGE) habits.push(() => correct(life));
   if (messages === COMMUTED_PAGE) habits.push(() => commute(life));
   for (let step = 0; step < STEPS; step++) {
@@ -112,16 +123,20 @@ async function complaintsAtLast(life: Life): Promise<readonly string[]> {
       phone.chats.threads.loadOlder(peerOf(life, phone));
     }
   }
-  return complaints();
+  return complaints().length > 0 ? complaints() : unasked(life);
 }
 
 const anyPhone = ({ roll, sides }: Life): Phone => pick(roll, pick(roll, sides).phones);
 
-function restart({ people, roll, sides }: Life): string {
-  const side = pick(roll, sides);
-  const phone = pick(roll, side.phones);
+function startAnew({ people }: Life, phone: Phone): Phone {
   phone.end();
-  const again = people.phone(phone.account, phone.kept);
+  return people.phone(phone.account, phone.kept);
+}
+
+function restart(life: Life): string {
+  const side = pick(life.roll, life.sides);
+  const phone = pick(life.roll, side.phones);
+  const again = startAnew(life, phone);
   side.phones = side.phones.map((one) => (one === phone ? again : one));
   return `${nameOf(phone)} starts anew`;
 }
@@ -182,13 +197,13 @@ const atOnce = <T>(done: Promise<T>): Promise<T | null> =>
 function complaintsOf(life: Life, phone: Phone): string[] {
   const { written } = life;
   const peerId = peerOf(life, phone);
-  const missed = life.missed.get(phone.kept) ?? 0;
+  const missed = life.missed.get(phone.kept) ?? new Set();
   const all = phone.reads(peerId);
-  const reads = missed > 0 ? all.filter((text) => !SHUT.includes(text)) : all;
+  const reads = missed.size > 0 ? all.filter((text) => !SHUT.includes(text)) : all;
   return [
     ...(all.length < written.length ? [`shows ${all.length} of ${written.length} messages`] : []),
     ...written
-      .filter((text, at) => at >= missed && !reads.includes(text))
+      .filter((text, at) => !missed.has(at) && !reads.includes(text))
       .map((text) => `doesn’t show "${text}"`),
     ...reads.filter((text, at) => reads.indexOf(text) !== at).map((text) => `shows "${text}" twice`),
     ...reads.filter((text) => !written.includes(text)).map((text) => `shows ${text}`),
@@ -197,6 +212,21 @@ function complaintsOf(life: Life, phone: Phone): string[] {
     ),
     ...accusations(phone, peerId).map((what) => `accuses the server: ${what}`),
   ].map((complaint) => `${nameOf(phone)} ${complaint}`);
+}
+
+/** Once the apps have started anew, they still ask about each device of which the person has not said that they know it. */
+async function unasked(life: Life): Promise<readonly string[]> {
+  const phones = life.sides.flatMap((side) => side.phones).map((phone) => startAnew(life, phone));
+  await life.people.clock.advance(3000);
+  return phones.flatMap((phone) => {
+    const { added, vault } = phone.identity.state;
+    const strangers = life.strangers.get(phone.kept);
+    const isForgotten = (sdId: string) =>
+      strangers?.has(sdId) && !added.some((device) => device.sdId === sdId);
+    return (certifiedView(vault)?.devices ?? [])
+      .filter(({ sdId }) => isForgotten(sdId))
+      .map(({ sdId }) => `${nameOf(phone)} no longer asks about ${sdId.slice(0, 4)}`);
+  });
 }
 
 /** What the phone holds against the server, which is honest. */
