@@ -210,6 +210,7 @@ test('a hidden or frozen app and its push messages tell of everything once', asy
   const thaw = await phone.freeze(page);
   cleo('dm-send', { toUserId, body: 'The page hears this later' });
   await expect.poll(() => phone.told.slice(1)).toEqual(['Cleo: The page hears this later']);
+  await phone.swipe('Cleo: The page hears this later');
   await thaw();
 
   phone.service.isOnline = false;
@@ -230,6 +231,20 @@ test('a hidden or frozen app and its push messages tell of everything once', asy
   for (const once of ['Noor: The last one', 'Ben: Missed call']) {
     expect(phone.told.filter((text) => text === once)).toHaveLength(1);
   }
+});
+
+test('a message that a broken line has lost is told once there is a line again, also by a hidden app', async ({
+  flow,
+}) => {
+  const phone = await adasPhone(flow);
+  const { mischief } = flow.server;
+  // The server doesn't hear that she leaves the app, and sends no push message.
+  mischief.ignore('set-presence', Number.POSITIVE_INFINITY);
+  mischief.swallow('dm');
+  await phone.hide(phone.first);
+  deviceOf(flow, 'Ben')('dm-send', { toUserId: accountOf(flow, 'Ada').id, body: 'Where are you?' });
+  flow.server.dropSockets();
+  await expect.poll(() => phone.told).toEqual(['Ben: Where are you?']);
 });
 
 test('the server reaches a phone once its person allows it, and no longer after a sign-out without a line', async ({

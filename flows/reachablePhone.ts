@@ -31,6 +31,8 @@ interface Report {
 interface Deed {
   readonly hides: true;
   readonly taps: { readonly tag: string; readonly button: string };
+  /** The tag of a notification. */
+  readonly swipes: string;
 }
 
 /** Runs before the app in its pages, and each time its service worker starts. */
@@ -76,9 +78,14 @@ function playSystem() {
     const action = actions.find(({ title }) => title === button)?.action ?? '';
     dispatchEvent(new scope.NotificationEvent('notificationclick', { notification, action }));
   };
+  const swipe = async (tag: string) => {
+    for (const notification of await scope.registration.getNotifications({ tag })) notification.close();
+  };
   addEventListener('message', ({ data }: MessageEvent<Partial<Deed>>) => {
     if (data?.hides) isAppHidden = true;
     if (data?.taps) void tap(data.taps.tag, data.taps.button);
+    // Without a lock, which a frozen page may hold.
+    if (data?.swipes) void swipe(data.swipes);
   });
 }
 
@@ -251,6 +258,12 @@ export async function reachablePhone(flow: Flow, options: PhoneOptions) {
         await registration.showNotification('127.0.0.1', options);
       }, body);
       await expect.poll(() => shade.has('browser')).toBe(true);
+    },
+    /** Swipes a notification away. */
+    async swipe(text: string): Promise<void> {
+      const { tag } = [...shade.values()].find((one) => one.text === text)!;
+      await tellWorker({ swipes: tag });
+      await expect.poll(() => shade.has(tag)).toBe(false);
     },
     /** Taps a notification or one of its buttons. */
     async tap(text: string, button = ''): Promise<void> {

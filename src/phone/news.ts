@@ -30,8 +30,6 @@ interface NewsParts extends Pick<PhoneHosts, 'clock' | 'appState'> {
   readonly mutes: Mutes;
   readonly notices: Pick<NoticeBoard, 'showNotice'>;
   readonly navigation: Navigation;
-  /** Whether the server can send push messages to this device. */
-  readonly hasPush: () => boolean;
 }
 
 /** The alerts that subsystems call with news of their own. */
@@ -48,7 +46,7 @@ type Told = Required<Omit<GatewaySyncOptions, Untold>> & SubsystemAlerts;
 
 /** The type of the result demands each alert that is called, and refuses one under a name that nobody calls. */
 export function createNews(parts: NewsParts): Told & Pick<Told, keyof MessageAlertCallbacks> {
-  const { clock, appState, session, prefs, mutes, notices, navigation, hasPush } = parts;
+  const { clock, appState, session, prefs, mutes, notices, navigation } = parts;
   const { showNotice } = notices;
   const alerts = createMessageAlerts({
     now: clock.now,
@@ -56,7 +54,6 @@ export function createNews(parts: NewsParts): Told & Pick<Told, keyof MessageAle
     isMuted: mutes.isMuted,
     openTag: () => (callInFront.get() ? null : threadTag(navigation.get())),
     selfUserId: () => session.get().self?.id ?? null,
-    hasPush,
     // While notifications are paused, the server holds back only its own push messages.
     bannersEnabled: () =>
       prefs.get().messageNotifications && session.get().self?.notificationsPaused !== true,
@@ -69,10 +66,9 @@ export function createNews(parts: NewsParts): Told & Pick<Told, keyof MessageAle
   return {
     ...alerts,
     // A request that was already waiting when the phone connected is no news.
-    onAiRequest: (userId, name, _requestedAt, first, held) =>
-      first ? undefined : alerts.onAiRequest(userId, name, held),
-    // With push, the server has already notified the person.
-    hearsOfMissed: () => appState.current() !== 'active' && !hasPush(),
+    onAiRequest: (userId, name, requestedAt, first, held) =>
+      first ? undefined : alerts.onAiRequest(userId, name, requestedAt, held),
+    hearsOfMissed: () => appState.current() !== 'active',
     // Neither mutes nor preferences count for a missed call, just as for the ring.
     onMissedCall({ userId, displayName }) {
       if (appState.current() !== 'active') void displayMissedCall(userId, displayName);

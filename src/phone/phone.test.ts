@@ -408,7 +408,7 @@ test('only a person who works for two companies is told which one decided', asyn
 });
 
 test('a busy person gets no message notifications, and what was read on another device loses its own', async () => {
-  const display = vi.spyOn(notifications, 'display').mockResolvedValue();
+  const display = vi.spyOn(notifications, 'display').mockResolvedValue(true);
   const cancel = vi.spyOn(notifications, 'cancel').mockResolvedValue();
   const { signIn, deliver, appState } = await start();
   await signIn();
@@ -433,7 +433,7 @@ test('a busy person gets no message notifications, and what was read on another 
 });
 
 test('the notifications of a conversation go with it', async () => {
-  const display = vi.spyOn(notifications, 'display').mockResolvedValue();
+  const display = vi.spyOn(notifications, 'display').mockResolvedValue(true);
   const cancel = vi.spyOn(notifications, 'cancel').mockResolvedValue();
   const { signIn, deliver, appState } = await start();
   await signIn();
@@ -450,7 +450,7 @@ test('the notifications of a conversation go with it', async () => {
 });
 
 test('a missed call leaves a notification when the app is not in front', async () => {
-  const display = vi.spyOn(notifications, 'display').mockResolvedValue();
+  const display = vi.spyOn(notifications, 'display').mockResolvedValue(true);
   const { signIn, deliver, appState, sockets } = await start();
   await signIn();
   deliver(friends('ann', 'ben'));

@@ -144,7 +144,6 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
     mutes,
     notices,
     navigation,
-    hasPush: () => push.isReachable(),
   });
   const channel = createGatewayChannel();
   const account = createGatewaySyncs(

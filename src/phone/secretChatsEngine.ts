@@ -32,10 +32,10 @@ export function createSecretChatsEngine(gateway: Gateway, parts: SecretChatsPart
   const serverUrl = () => session.get().serverUrl;
   const { vault, setConfirm } = vaultOn(hosts.secureStore);
   const homes = createSecretHomes(hosts.secureStore);
-  const tell = (peerId: string, belated?: Belated) => {
+  const tell = (peerId: string, sentAt: number, belated?: Belated) => {
     // Only a friend has a secret chat that could be opened.
     const friend = gateway.friendsRef.current.find(({ userId }) => userId === peerId);
-    if (friend) alerts.onSecretMessage(peerId, friend.displayName, belated);
+    if (friend) alerts.onSecretMessage(peerId, friend.displayName, sentAt, belated);
   };
   return createSecretChats(gateway, {
     vault,
@@ -56,9 +56,9 @@ export function createSecretChatsEngine(gateway: Gateway, parts: SecretChatsPart
       },
       save: outbox.savePersistedSecretOutbox,
     },
-    onIncoming: (peerId) => tell(peerId),
-    onMissed(peerId) {
-      if (alerts.hearsOfMissed()) tell(peerId, {});
+    onIncoming: (peerId, { ts }) => tell(peerId, ts),
+    onMissed(peerId, sentAt) {
+      if (alerts.hearsOfMissed()) tell(peerId, sentAt, {});
     },
     onReadElsewhere: (peerId) => void cancelMessageNotification(sdmTag(peerId)),
   });

@@ -1,6 +1,7 @@
 import { appWorker } from './appWorker';
 import { createListeners } from './listeners';
 import { NotAvailable } from './notAvailable';
+import { tellPages } from './pushMessages';
 import { restart } from './restart';
 import { inTurn } from './turns';
 
@@ -18,6 +19,10 @@ export interface ShownNotification {
   /** Escaped as HTML, like the body: the phone's system reads mark-up there. */
   title: string;
   body: string;
+  /** When it was put up. */
+  at?: number | undefined;
+  /** The texts of all that it tells of: also of older messages, and from before an edit. */
+  standsFor?: readonly string[];
   /** The call that it tells of. */
   callTag?: string | undefined;
   /** Adds the button "Decline", which posts this instead of opening the app. */
@@ -41,14 +46,16 @@ export interface Notifications {
   createChannel(channel: { id: string; name: string }): Promise<void>;
   deleteChannel(id: string): Promise<void>;
   /**
-   * Takes the place of one with the same id; `mayReplace` is given that one, if there is any, and can prevent it. Rejects
-   * without permission.
+   * Takes the place of one with the same id. `revise` is given that one, if there is any, and returns what changes because
+   * of it, or null to leave it as it is: then this resolves to false. Rejects without permission.
    */
   display(
     content: NotificationContent,
-    mayReplace?: (shown: ShownNotification | undefined) => boolean,
-  ): Promise<void>;
+    revise?: (shown: ShownNotification | undefined) => Partial<NotificationContent> | null,
+  ): Promise<boolean>;
   displayed(): Promise<ShownNotification[]>;
+  /** Tells a hidden page what the service worker shows; a frozen one hears of it when it wakes. */
+  onShownByWorker(listener: (shown: ShownNotification) => void): void;
   cancel(id: string): Promise<void>;
   onForegroundEvent(listener: (press: NotificationPress) => void): () => void;
   /** Hears what no foreground listener does. */
@@ -96,12 +103,30 @@ function listenToWorker() {
 }
 
 // Notifications shown without a worker, by id. They live as long as the page does.
-const ofPage = new Map<string, { notification: Notification; channelId: string }>();
+const ofPage = new Map<string, Notification>();
 
-function displayFromPage({ id, channelId, title }: NotificationContent, options: NotificationOptions) {
+function optionsOf(content: NotificationContent) {
+  const { id, body, decline, ongoing = false, silent = false } = content;
+  const { actions = decline ? [{ title: 'Decline', pressActionId: 'decline' }] : [] } = content;
+  return {
+    body: unescapeHtml(body),
+    icon: `${BASE}icons/icon-192.png`,
+    badge: `${BASE}icons/badge-96.png`,
+    tag: id,
+    renotify: !silent,
+    silent,
+    requireInteraction: ongoing,
+    actions: actions.map((action) => ({ action: action.pressActionId, title: action.title })),
+    data: { ...content, page: location.origin + location.pathname, start: location.origin + BASE },
+  };
+}
+
+function displayFromPage(content: NotificationContent) {
+  const { id, title } = content;
+  const { renotify: _, actions: __, ...options } = optionsOf(content);
   const notification = new Notification(unescapeHtml(title), options);
   const forget = () => {
-    if (ofPage.get(id)?.notification === notification) ofPage.delete(id);
+    if (ofPage.get(id) === notification) ofPage.delete(id);
   };
   notification.onclose = forget;
   notification.onclick = () => {
@@ -110,7 +135,7 @@ function displayFromPage({ id, channelId, title }: NotificationContent, options:
     window.focus();
     report({ id, pressActionId: 'default' });
   };
-  ofPage.set(id, { notification, channelId });
+  ofPage.set(id, notification);
 }
 
 const readPermission = (): NotificationPermissionState => {
@@ -138,61 +163,35 @@ export const notifications: Notifications = {
   // The browser has one channel for each site.
   createChannel: async () => {},
   deleteChannel: async () => {},
-  async display(content, mayReplace) {
+  async display(content, revise) {
     if (readPermission() !== 'granted') throw new NotAvailable('Showing notifications');
-    const { id, channelId, title, body, callTag, decline } = content;
-    const { ongoing = false, silent = false } = content;
-    const { actions = decline ? [{ title: 'Decline', pressActionId: 'decline' }] : [] } = content;
-    const options = {
-      body: unescapeHtml(body),
-      icon: `${BASE}icons/icon-192.png`,
-      badge: `${BASE}icons/badge-96.png`,
-      tag: id,
-      renotify: !silent,
-      silent,
-      requireInteraction: ongoing,
-      data: {
-        id,
-        channelId,
-        title,
-        body,
-        callTag,
-        decline,
-        page: location.origin + location.pathname,
-        start: location.origin + BASE,
-      },
-    };
     const registration = await appWorker();
-    if (!registration) {
-      const { renotify: _, ...plain } = options;
-      displayFromPage(content, plain);
-      return;
-    }
-    await alone(async () => {
-      if (mayReplace && !mayReplace((await registration.getNotifications({ tag: id }))[0]?.data)) return;
-      await registration.showNotification(unescapeHtml(title), {
-        ...options,
-        actions: actions.map((action) => ({ action: action.pressActionId, title: action.title })),
-      } as NotificationOptions);
+    return alone(async () => {
+      const [shown = ofPage.get(content.id)] =
+        (await registration?.getNotifications({ tag: content.id })) ?? [];
+      const changes = revise?.(shown?.data);
+      if (changes === null) return false;
+      const revised = { ...content, ...changes };
+      if (registration) await registration.showNotification(unescapeHtml(revised.title), optionsOf(revised));
+      else displayFromPage(revised);
+      await tellPages({ shownByWorker: revised });
+      return true;
     });
   },
   async displayed() {
     if (readPermission() !== 'granted') return [];
     const registration = await appWorker();
     const shown = registration ? await alone(() => registration.getNotifications()) : [];
-    return [
-      ...shown.map(({ data }) => data as ShownNotification),
-      ...Array.from(ofPage, ([id, { channelId, notification }]) => ({
-        id,
-        channelId,
-        title: notification.title,
-        body: notification.body,
-      })),
-    ];
+    return [...shown, ...ofPage.values()].map(({ data }) => data);
+  },
+  onShownByWorker(listener) {
+    globalThis.navigator?.serviceWorker?.addEventListener('message', ({ data }) => {
+      if (data?.shownByWorker) listener(data.shownByWorker);
+    });
   },
   async cancel(id) {
     if (readPermission() !== 'granted') return;
-    ofPage.get(id)?.notification.close();
+    ofPage.get(id)?.close();
     ofPage.delete(id);
     const registration = await appWorker();
     await alone(async () => {

@@ -6,6 +6,7 @@ type PushData = Readonly<Record<string, string>>;
 interface AppWindow {
   readonly url: string;
   readonly visibilityState: string;
+  postMessage(message: object): void;
 }
 
 /** The parts of a service worker that TypeScript's types for pages lack. */
@@ -36,10 +37,17 @@ export function receivePushMessages(handle: (data: PushData) => Promise<void>): 
   };
 }
 
-/** Whether the person has the app in front of them. */
-export async function isAppInFront(): Promise<boolean> {
+async function appWindows(): Promise<readonly AppWindow[]> {
   const windows = await worker.clients?.matchAll({ type: 'window', includeUncontrolled: true });
   // Pages of the server's own may be open beside the app.
-  const isApp = ({ url }: AppWindow) => url.split(/[?#]/, 1)[0] === worker.registration.scope;
-  return windows?.some((one) => one.visibilityState === 'visible' && isApp(one)) ?? false;
+  return windows?.filter(({ url }) => url.split(/[?#]/, 1)[0] === worker.registration.scope) ?? [];
+}
+
+/** Whether the person has the app in front of them. */
+export const isAppInFront = async (): Promise<boolean> =>
+  (await appWindows()).some(({ visibilityState }) => visibilityState === 'visible');
+
+/** Does nothing in a page. */
+export async function tellPages(message: object): Promise<void> {
+  for (const page of await appWindows()) page.postMessage(message);
 }

@@ -17,29 +17,19 @@ function createNotificationRinger(): Ringer {
   /** Calls whose end came before them: push messages may overtake one another. */
   const endedFirst = new Set<string>();
 
-  const shown = async () => (await notifications.displayed()).find(({ id }) => id === RINGING);
-
   async function ring(own: Ring): Promise<void> {
+    const [title, body] = ['Incoming call', 'Tap to see who is calling'];
+    const content = { id: RINGING, channelId: 'calls-v1', title, body, ongoing: true, ...own };
     for (let passed = 0; passed < RING_FOR_MS; passed += RING_EVERY_MS) {
-      // The notification of another call is left from when the system ended the browser while it rang.
-      const told = await shown();
-      const isTold = told?.callTag === own.callTag;
-      // The person has pressed it or swiped it away, or the app is in front and rings by itself.
-      if (ringing !== own || (passed > 0 && !isTold)) return;
-      const content = {
-        id: RINGING,
-        channelId: 'calls-v1',
+      const goesOn = await notifications.display(content, (told) => {
+        // The notification of another call is left from when the system ended the browser while it rang.
+        const isTold = told?.callTag === own.callTag;
+        // The person has pressed it or swiped it away, or the app is in front and rings by itself.
+        if (ringing !== own || (passed > 0 && !isTold)) return null;
         // A hidden page tells of the call, too, and knows who is calling.
-        title: isTold ? told.title : 'Incoming call',
-        body: isTold ? told.body : 'Tap to see who is calling',
-        callTag: own.callTag,
-        ongoing: true,
-        decline: own.decline,
-      };
-      await notifications.display(
-        content,
-        (now) => ringing === own && now?.title === told?.title && now?.callTag === told?.callTag,
-      );
+        return isTold ? { title: told.title, body: told.body } : {};
+      });
+      if (!goesOn) return;
       await new Promise((resolve) => setTimeout(resolve, RING_EVERY_MS));
     }
     if (ringing === own) await notifications.cancel(RINGING);
@@ -57,7 +47,8 @@ function createNotificationRinger(): Ringer {
     },
     cancel(tag) {
       const end = async () => {
-        if (!tag || (await shown())?.callTag === tag) await notifications.cancel(RINGING);
+        const shown = (await notifications.displayed()).find(({ id }) => id === RINGING);
+        if (!tag || shown?.callTag === tag) await notifications.cancel(RINGING);
       };
       if (!tag || ringing?.callTag === tag) ringing = null;
       else endedFirst.add(tag);

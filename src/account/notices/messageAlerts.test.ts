@@ -7,14 +7,13 @@ interface Situation {
   background?: boolean;
   banners?: boolean;
   muted?: string;
-  push?: boolean;
   /** The tag of the conversation on the screen. */
   open?: string;
 }
 
 /** The notices and notifications that a piece of news causes. */
 function heard(news: (alerts: MessageAlertCallbacks) => void, situation: Situation = {}): unknown[] {
-  const { background = false, banners = true, muted, push = false, open = null } = situation;
+  const { background = false, banners = true, muted, open = null } = situation;
   const told: unknown[] = [];
   const notify = (...notification: unknown[]) => told.push(notification);
   const alerts = createMessageAlerts({
@@ -23,7 +22,6 @@ function heard(news: (alerts: MessageAlertCallbacks) => void, situation: Situati
     isMuted: (key) => key === muted,
     openTag: () => open,
     selfUserId: () => 'me',
-    hasPush: () => push,
     bannersEnabled: () => banners,
     showNotice: (text) => told.push(text),
     notifyOfMessage: (tag, { title, body }) => notify(tag, title, body),
@@ -41,12 +39,12 @@ const picture = { id: 'a' } as never;
 const direct =
   (mentionsMe = false, belated?: Belated) =>
   (alerts: MessageAlertCallbacks) =>
-    alerts.onDirectMessage({ id: 'm', fromUserId: 'ann', body: ' hi ' }, 'Ann', mentionsMe, belated);
-const secret = (alerts: MessageAlertCallbacks) => alerts.onSecretMessage('ann', 'Ann');
-const ai = (alerts: MessageAlertCallbacks) => alerts.onAiRequest('ann', 'Ann', 1);
+    alerts.onDirectMessage({ id: 'm', ts: 1, fromUserId: 'ann', body: ' hi ' }, 'Ann', mentionsMe, belated);
+const secret = (alerts: MessageAlertCallbacks) => alerts.onSecretMessage('ann', 'Ann', 1);
+const ai = (alerts: MessageAlertCallbacks) => alerts.onAiRequest('ann', 'Ann', 1, 1);
 const inGroup = (kind?: string) => (alerts: MessageAlertCallbacks) =>
   alerts.onGroupMessage(
-    { id: 'm', body: '', attachments: [picture], ...(kind && { kind }) },
+    { id: 'm', ts: 1, body: '', attachments: [picture], ...(kind && { kind }) },
     group,
     'Ben',
     false,
@@ -82,19 +80,19 @@ test('belated messages cause notifications but no notices, and a notification go
   }
 });
 
-test('a channel notifies of mentions alone, and only where no push does', () => {
+test('a channel notifies of mentions alone', () => {
   const news =
     (channelId: string, mentionsMe = false) =>
     (alerts: MessageAlertCallbacks) =>
       alerts.onChannelMessage(
-        { id: 'm', channelId, body: 'Look' },
+        { id: 'm', ts: 1, channelId, body: 'Look' },
         { id: 'c', name: 'Acme', channels: [{ id: 'ch', name: 'general' } as never] },
         'Ann',
         mentionsMe,
       );
   const mention = news('ch', true);
   expect(heard(mention, { background: true })).toEqual([['channel:c:ch', '#general · Acme', 'Ann: Look']]);
-  for (const quiet of [{ push: true }, { banners: false }, { muted: 'ch' }]) {
+  for (const quiet of [{ banners: false }, { muted: 'ch' }]) {
     expect(heard(mention, { background: true, ...quiet })).toEqual([]);
   }
   expect([heard(news('ch')), heard(news('new'))]).toEqual([['Ann in #general'], ['Ann in Acme']]);

@@ -35,8 +35,6 @@ interface MessageAlertHost {
   /** The tag of the conversation on the screen. */
   openTag(): NotificationTag | null;
   selfUserId(): string | null;
-  /** Whether the server can send push messages to this device. */
-  hasPush(): boolean;
   /** Whether the person wants message notifications now. */
   bannersEnabled(): boolean;
   readonly showNotice: NoticeBoard['showNotice'];
@@ -47,7 +45,7 @@ interface MessageAlertHost {
   notifyOfTime(tag: KnownTag, title: string, body: string, asksToDecide: boolean): void;
 }
 
-type Told = Pick<ChatMessage, 'id' | 'body' | 'attachments'>;
+type Told = Pick<ChatMessage, 'id' | 'ts' | 'editedAt' | 'body' | 'attachments'>;
 type GroupLike = Parameters<typeof groupLabel>[0] & { readonly id: string; readonly name: string };
 
 export interface MessageAlertCallbacks {
@@ -58,8 +56,8 @@ export interface MessageAlertCallbacks {
     belated?: Belated,
   ): void;
   /** The text of a secret message is never shown. */
-  onSecretMessage(userId: string, name: string, belated?: Belated): void;
-  onAiRequest(userId: string, name: string, held: number | undefined): void;
+  onSecretMessage(userId: string, name: string, sentAt: number, belated?: Belated): void;
+  onAiRequest(userId: string, name: string, sentAt: number, held: number | undefined): void;
   onGroupMessage(
     message: Told & Pick<ChatMessage, 'kind'>,
     group: GroupLike,
@@ -90,6 +88,9 @@ interface ConversationNews extends MessageNews {
 
 const SECRET_MESSAGE = 'Secret message';
 
+/** When it became news: an edit that mentions the person is news, too. */
+const newsSince = ({ ts, editedAt = ts }: Told, belated?: Belated) => (belated ? ts : editedAt);
+
 /** Leaves out days that have passed. */
 const withoutPastSpan = (notice: TimeNotice, today: string): TimeNotice => {
   const { toDay } = notice.item;
@@ -99,17 +100,17 @@ const withoutPastSpan = (notice: TimeNotice, today: string): TimeNotice => {
 export function createMessageAlerts(host: MessageAlertHost): MessageAlertCallbacks {
   const { showNotice } = host;
 
-  const tell = ({ muteKey, notice, tag, title, body, messageId, belated }: ConversationNews) => {
+  const tell = ({ muteKey, notice, tag, belated, ...news }: ConversationNews) => {
     const isMuted = host.isMuted(muteKey);
     const isNotified = !isMuted && !host.isForeground() && host.bannersEnabled();
-    const news = { title, body, messageId };
     if (belated?.insteadOf) host.replaceMessage(belated.insteadOf, isNotified ? news : undefined);
     else if (isNotified) host.notifyOfMessage(tag, news);
     else if (!isMuted && !belated && host.isForeground() && host.openTag() !== tag) showNotice(notice);
   };
 
   return {
-    onDirectMessage: ({ id, fromUserId, body, attachments = [] }, name, mentionsMe, belated) =>
+    onDirectMessage(message, name, mentionsMe, belated) {
+      const { id, fromUserId, body, attachments = [] } = message;
       tell({
         muteKey: fromUserId,
         notice: mentionsMe ? `${name} mentioned you` : `New message from ${name}`,
@@ -117,20 +118,23 @@ export function createMessageAlerts(host: MessageAlertHost): MessageAlertCallbac
         title: name,
         body: previewBody(body, previewKindOf(body, attachments.length > 0)),
         messageId: id,
+        sentAt: newsSince(message, belated),
         belated,
-      }),
+      });
+    },
 
-    onSecretMessage: (userId, name, belated) =>
+    onSecretMessage: (userId, name, sentAt, belated) =>
       tell({
         muteKey: userId,
         notice: `${name} · ${SECRET_MESSAGE}`,
         tag: sdmTag(userId),
         title: name,
         body: SECRET_MESSAGE,
+        sentAt,
         belated,
       }),
 
-    onAiRequest(userId, name, held) {
+    onAiRequest(userId, name, sentAt, held) {
       const preview = aiRequestPreview(held);
       tell({
         muteKey: userId,
@@ -138,6 +142,7 @@ export function createMessageAlerts(host: MessageAlertHost): MessageAlertCallbac
         tag: dmTag(userId),
         title: name,
         body: preview,
+        sentAt,
       });
     },
 
@@ -151,6 +156,7 @@ export function createMessageAlerts(host: MessageAlertHost): MessageAlertCallbac
         title: label,
         body: previewLine(message.body, previewKindOfMessage(message), author),
         messageId: message.id,
+        sentAt: newsSince(message, belated),
         belated,
       });
     },
@@ -158,8 +164,8 @@ export function createMessageAlerts(host: MessageAlertHost): MessageAlertCallbac
     onChannelMessage(message, { id, name, channels }, author, mentionsMe, belated) {
       const { channelId } = message;
       if (!channelId) return;
-      // While the app is hidden, only mentions are notified of; with push, the server does that itself.
-      if (!host.isForeground() && (!mentionsMe || host.hasPush())) return;
+      // While the app is hidden, only mentions are notified of.
+      if (!host.isForeground() && !mentionsMe) return;
       const channel = channels.find((known) => known.id === channelId);
       const where = channel ? `#${channel.name}` : name;
       tell({
@@ -170,6 +176,7 @@ export function createMessageAlerts(host: MessageAlertHost): MessageAlertCallbac
         title: channel ? `${where} · ${name}` : name,
         body: previewLine(message.body, previewKindOfMessage(message), author),
         messageId: message.id,
+        sentAt: newsSince(message, belated),
         belated,
       });
     },

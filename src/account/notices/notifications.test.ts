@@ -1,8 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { createFakeClock } from '../../platform/doubles/clock';
 import { createFakeNotifications } from '../../platform/doubles/notifications';
-import { createMemoryStore } from '../../platform/secureStore';
-import { createToldNews } from '../../platform/toldNews';
 import { createNotificationDisplay, isDuplicateTimeNotice, type TimeNoticeRecords } from './notifications';
 
 function setUp() {
@@ -59,11 +57,8 @@ test('a notification goes with its message, or shows what else is unread without
 });
 
 test('push messages that come after a burst, or after an edit, bring back nothing older', async () => {
-  const { clock, system } = setUp();
-  const store = createMemoryStore();
-  const of = (teller: 'page' | 'worker') =>
-    createNotificationDisplay(system, clock, createToldNews(store, teller, clock.now));
-  const [page, worker] = [of('page'), of('worker')];
+  const { clock, system, display: page } = setUp();
+  const worker = createNotificationDisplay(system.inWorker(), clock);
   const news = (body: string) => ({ title: 'Ann', body, messageId: 'last' });
   for (const body of ['Hi', 'Lunhc?']) page.scheduleMessageNotification('dm:ann', news(body));
   page.replaceMessageNotification('last', news('Lunch?'));

@@ -1,5 +1,9 @@
 // Shows the app's notifications, without repeating any, and removes them. Calls and file transfers have notifications
 // of their own.
+//
+// A hidden page and its service worker both hear of the same news, the slower one perhaps minutes later. So each looks
+// at what stands there already. The page also remembers when the worker has shown something, since the person may have
+// swiped it away. The worker knows a message only by its words: in doubt, it tells twice rather than never.
 import { type Cancel, type Clock, systemClock } from '../../platform/clock';
 import {
   type NotificationContent,
@@ -7,7 +11,6 @@ import {
   notifications,
   RINGING,
 } from '../../platform/notifications';
-import { type ToldNews, toldNews } from '../../platform/toldNews';
 import { MISSED_CALL } from '../../vocabulary/callRows';
 import { EVENT_FIRE_COOLDOWN_SEC } from '../../vocabulary/limits';
 import { createOpQueue } from '../../vocabulary/opQueue';
@@ -34,7 +37,7 @@ const noticeLine = (text: string) => escapeNotifText(oneLine(text));
 const MESSAGE_RESHOW_MS = 30_000;
 const MESSAGE_DEBOUNCE_MS = 1500;
 /** After a flight, all messages of a conversation arrive at once, and one sound is enough. */
-const SAME_SOUND_MS = 5000;
+const AT_ONCE_MS = 5000;
 /** Shorter than the server's own pause, so that clocks which differ a little swallow no event. */
 const EVENT_WINDOW_MS = EVENT_FIRE_COOLDOWN_SEC * 1000 * 0.8;
 const TIME_NOTICE_DEDUPE_MS = 600_000;
@@ -53,7 +56,19 @@ interface Alert {
 export interface MessageNews extends Omit<Alert, 'id'> {
   /** The message that the notification shows: an edit changes the notification, a deletion removes it. */
   readonly messageId?: string | undefined;
+  /** By the server's clock. */
+  readonly sentAt?: number | undefined;
 }
+
+interface Telling extends Partial<NotificationContent> {
+  /** How long the same text is no news while it stands there. */
+  readonly windowMs: number;
+  readonly sentAt?: number | undefined;
+  /** The texts that it makes out of date. Absent for a push message, which may itself be out of date. */
+  readonly older?: readonly string[];
+}
+
+const textOf = ({ title, body }: Alert) => `${title}\n${body}`;
 
 interface ShownAlert extends Alert {
   readonly at: number;
@@ -62,7 +77,7 @@ interface ShownAlert extends Alert {
 interface DelayedAlert {
   readonly messageId?: string | undefined;
   /** What the notification would have said, had nothing newer followed at once. */
-  readonly burst: readonly Alert[];
+  readonly older: readonly string[];
   readonly stop: Cancel;
 }
 
@@ -82,8 +97,10 @@ export function isDuplicateTimeNotice(
 }
 
 /** None of the operations fails: what the system refuses is not shown. */
-export function createNotificationDisplay(system: Notifications, clock: Clock, told: ToldNews = toldNews) {
-  const messages = new Map<string, ShownAlert>();
+export function createNotificationDisplay(system: Notifications, clock: Clock) {
+  /** When the service worker has last shown each notification. */
+  const shownByWorker = new Map<string, number>();
+  system.onShownByWorker(({ id, at = 0 }) => shownByWorker.set(id, at));
   const events = new Map<string, ShownAlert>();
   const timeNotices: TimeNoticeRecords = new Map();
   const delayed = new Map<NotificationTag, DelayedAlert>();
@@ -96,49 +113,47 @@ export function createNotificationDisplay(system: Notifications, clock: Clock, t
   async function display(
     channel: typeof MESSAGES,
     { id, title, body }: Alert,
-    more: Pick<NotificationContent, 'actions' | 'silent' | 'callTag' | 'decline'> = {},
+    more: Partial<NotificationContent> = {},
+    revise?: Parameters<Notifications['display']>[1],
   ): Promise<void> {
     if (channel === MESSAGES && !oldChannelDeleted) {
       oldChannelDeleted = true;
       await system.deleteChannel(OLD_MESSAGES).catch(() => {});
     }
     await system.createChannel(channel);
-    await system.display({
-      id,
-      channelId: channel.id,
-      title: noticeLine(title),
-      body: noticeLine(body),
-      ...more,
-    });
+    const texts = { title: noticeLine(title), body: noticeLine(body) };
+    await system.display({ id, channelId: channel.id, ...texts, at: clock.now(), ...more }, revise);
   }
 
-  const isStillShown = (id: string) =>
-    system.displayed().then(
-      (shown) => shown.some((one) => one.id === id),
-      () => true,
-    );
-
-  const repeats = (records: ReadonlyMap<string, ShownAlert>, alert: Alert, windowMs: number) => {
-    const last = records.get(alert.id);
-    return last?.title === alert.title && last.body === alert.body && clock.now() - last.at < windowMs;
+  /** Shows it unless the person was told of it already; with a sound unless the last one was a moment ago. */
+  const tell = (
+    channel: typeof MESSAGES,
+    alert: Alert,
+    { windowMs, sentAt = 0, older, ...more }: Telling,
+  ) => {
+    const text = textOf(alert);
+    return display(channel, alert, { ...more, standsFor: [...(older ?? []), text] }, (shown) => {
+      const shownAt = shownByWorker.get(alert.id);
+      // The server's clock may be somewhat ahead of the phone's.
+      const isTold = shownAt !== undefined && shownAt > sentAt - AT_ONCE_MS;
+      const { at = 0, standsFor = [] } = shown ?? {};
+      const age = clock.now() - at;
+      const says = older ? standsFor.at(-1) === text : standsFor.includes(text);
+      if (shown ? says && (isTold || age < windowMs) : isTold) return null;
+      return { silent: isTold || age < AT_ONCE_MS };
+    });
   };
 
-  /** `burst`: the alert and those before it that were never shown. Their push messages may come later. */
-  const showMessage = (alert: Alert, windowMs = MESSAGE_RESHOW_MS, burst: readonly Alert[] = [alert]) =>
-    run(async () => {
-      if (repeats(messages, alert, windowMs) && (await isStillShown(alert.id))) return;
-      const news = burst.map(({ id, title, body }) => `${id}\n${title}\n${body}`);
-      const last = messages.get(alert.id);
-      const silent = last !== undefined && clock.now() - last.at < SAME_SOUND_MS;
-      if (await told.claim(...news)) await display(MESSAGES, alert, { silent });
-      messages.set(alert.id, { ...alert, at: clock.now() });
-    });
+  const showMessage = (alert: Alert, more: Partial<Telling> = {}) =>
+    run(() => tell(MESSAGES, alert, { windowMs: MESSAGE_RESHOW_MS, ...more }));
 
   /** Unlike a message, an event that was swiped away stays away. */
   const showEvent = (alert: Alert, windowMs = EVENT_WINDOW_MS) =>
     run(async () => {
-      if (repeats(events, alert, windowMs)) return;
-      if (await told.claim(`${alert.id}\n${alert.title}`)) await display(EVENTS, alert);
+      const last = events.get(alert.id);
+      const repeats = last?.title === alert.title && last.body === alert.body;
+      if (repeats && clock.now() - last.at < windowMs) return;
+      await tell(EVENTS, alert, { windowMs });
       events.set(alert.id, { ...alert, at: clock.now() });
     });
 
@@ -154,10 +169,7 @@ export function createNotificationDisplay(system: Notifications, clock: Clock, t
   const cancelMessage = (id: string) => {
     stopDelayed(id);
     shows.delete(id);
-    return run(() => {
-      messages.delete(id);
-      return system.cancel(id);
-    });
+    return run(() => system.cancel(id));
   };
 
   const cancelShown = (matches: (shown: { id: string; channelId: string }) => boolean) =>
@@ -167,25 +179,28 @@ export function createNotificationDisplay(system: Notifications, clock: Clock, t
     });
 
   /** Waits a moment, so that a burst from one conversation puts up one notification with the newest text. */
-  const scheduleMessage = (id: NotificationTag, { title, body, messageId }: MessageNews) => {
+  const scheduleMessage = (id: NotificationTag, { title, body, messageId, sentAt }: MessageNews) => {
     const alert = { id, title, body };
-    const burst = [...(delayed.get(id)?.burst ?? []), alert];
+    const older = delayed.get(id)?.older ?? [];
     stopDelayed(id);
     const show = () => {
       delayed.delete(id);
       shows.set(id, messageId);
-      void showMessage(alert, MESSAGE_RESHOW_MS, burst);
+      void showMessage(alert, { sentAt, older });
     };
-    delayed.set(id, { messageId, burst, stop: clock.setTimer(MESSAGE_DEBOUNCE_MS, show) });
+    const stop = clock.setTimer(MESSAGE_DEBOUNCE_MS, show);
+    delayed.set(id, { messageId, older: [...older, textOf(alert)], stop });
   };
 
   /** Replaces a notification without a sound, and only if it wasn't swiped away. */
   const showInPlace = (id: NotificationTag, { title, body, messageId }: MessageNews) => {
+    const alert = { id, title, body };
     shows.set(id, messageId);
-    return run(async () => {
-      messages.delete(id);
-      if (await isStillShown(id)) await display(MESSAGES, { id, title, body }, { silent: true });
-    });
+    return run(() =>
+      display(MESSAGES, alert, { silent: true }, (shown) =>
+        shown ? { at: shown.at, standsFor: [...(shown.standsFor ?? []), textOf(alert)] } : null,
+      ),
+    );
   };
 
   return {
@@ -195,8 +210,7 @@ export function createNotificationDisplay(system: Notifications, clock: Clock, t
     scheduleMessageNotification: scheduleMessage,
 
     /** The tags of all notifications of messages and missed calls, also of those about to be shown. */
-    notifiedTags: (): ReadonlySet<NotificationTag> =>
-      new Set([...messages.keys(), ...shows.keys(), ...delayed.keys()]),
+    notifiedTags: (): ReadonlySet<NotificationTag> => new Set([...shows.keys(), ...delayed.keys()]),
 
     /** Whether a notification shows that message, or is about to. */
     isMessageNotified: (messageId: string): boolean =>
@@ -226,24 +240,27 @@ export function createNotificationDisplay(system: Notifications, clock: Clock, t
     cancelMessageNotifications() {
       stopAllDelayed();
       shows.clear();
-      void run(() => messages.clear());
+      shownByWorker.clear();
       return cancelShown(({ channelId }) => channelId === MESSAGES.id || channelId === OLD_MESSAGES);
     },
 
     /** For a call that rings where the phone has no ringer of its own. */
     displayRinging: (name: string, line: string, callTag?: string) =>
-      run(async () => {
-        const shown = (await system.displayed()).find(({ id }) => id === RINGING);
-        // The service worker may have told of the call already, but doesn't know who is calling.
-        const silent = callTag !== undefined && shown?.callTag === callTag;
-        const decline = silent ? shown?.decline : undefined;
-        await display(CALLS, { id: RINGING, title: name, body: line }, { callTag, decline, silent });
-      }),
+      run(() =>
+        display(CALLS, { id: RINGING, title: name, body: line }, { callTag }, (shown) => {
+          // The service worker may have told of the call already, but doesn't know who is calling.
+          const silent = callTag !== undefined && shown?.callTag === callTag;
+          return { silent, decline: silent ? shown?.decline : undefined };
+        }),
+      ),
     cancelRinging: () => run(() => system.cancel(RINGING)),
 
     /** Shown for each call, however soon it follows the last. Cleared together with the messages. */
-    displayMissedCall: (userId: string, name: string) =>
-      showMessage({ id: missedCallTag(userId), title: name, body: MISSED_CALL }, 0),
+    displayMissedCall(userId: string, name: string) {
+      const id = missedCallTag(userId);
+      shows.set(id, undefined);
+      return showMessage({ id, title: name, body: MISSED_CALL }, { windowMs: 0 });
+    },
 
     displayEventNotification: (id: NotificationTag, title: string, body: string) =>
       showEvent({ id, title, body }),
@@ -266,10 +283,8 @@ export function createNotificationDisplay(system: Notifications, clock: Clock, t
     ): Promise<void> {
       if (isDuplicateTimeNotice(timeNotices, id, title, clock.now())) return;
       const alert = { id, title: inWordOrder(title), body: inWordOrder(body) };
-      await run(async () => {
-        if (!(await told.claim(`${id}\n${title}`))) return;
-        await display(TIME, alert, asksToDecide ? { actions: DECIDE_ACTIONS } : {});
-      });
+      const more = asksToDecide ? { actions: DECIDE_ACTIONS } : {};
+      await run(() => tell(TIME, alert, { windowMs: TIME_NOTICE_DEDUPE_MS, ...more }));
     },
 
     displayGenericTimeNotification: () =>
@@ -285,11 +300,10 @@ export function createNotificationDisplay(system: Notifications, clock: Clock, t
     clearNotifications() {
       stopAllDelayed();
       shows.clear();
+      shownByWorker.clear();
       void run(() => {
-        messages.clear();
         events.clear();
         timeNotices.clear();
-        return told.forget();
       });
       return cancelShown(({ channelId }) => CHANNELS.has(channelId));
     },

@@ -1,5 +1,10 @@
 import { createListeners } from '../listeners';
-import type { NotificationContent, NotificationPress, Notifications } from '../notifications';
+import type {
+  NotificationContent,
+  NotificationPress,
+  Notifications,
+  ShownNotification,
+} from '../notifications';
 
 export interface FakeNotifications extends Notifications {
   /** What stands on the screen, by id. */
@@ -8,6 +13,8 @@ export interface FakeNotifications extends Notifications {
   readonly told: NotificationContent[];
   /** While set, every call fails. */
   broken: boolean;
+  /** The same system as the service worker finds it. */
+  inWorker(): Notifications;
   /** The press that opened the app. */
   launch: NotificationPress | null;
   /** The person presses one; without a button's id, the notification itself. */
@@ -16,12 +23,21 @@ export interface FakeNotifications extends Notifications {
 
 export function createFakeNotifications(): FakeNotifications {
   const foreground = createListeners<NotificationPress>();
+  const shownByWorker = createListeners<ShownNotification>();
   let background: ((press: NotificationPress) => void) | null = null;
   const guard = async <T>(work: () => T) => {
     if (system.broken) throw new Error('The notification system is broken');
     return work();
   };
   const system: FakeNotifications = {
+    inWorker() {
+      const display: Notifications['display'] = async (content, revise) => {
+        const isShown = await system.display(content, revise);
+        if (isShown) shownByWorker.call(system.shown.get(content.id)!);
+        return isShown;
+      };
+      return { ...system, display, onShownByWorker() {} };
+    },
     shown: new Map(),
     told: [],
     broken: false,
@@ -31,12 +47,16 @@ export function createFakeNotifications(): FakeNotifications {
     onAllowed: () => () => {},
     createChannel: () => guard(() => {}),
     deleteChannel: () => guard(() => {}),
-    display: (content, mayReplace) =>
+    display: (given, revise) =>
       guard(() => {
-        if (mayReplace && !mayReplace(system.shown.get(content.id))) return;
+        const changes = revise?.(system.shown.get(given.id));
+        if (changes === null) return false;
+        const content = { ...given, ...changes };
         system.shown.set(content.id, content);
         system.told.push(content);
+        return true;
       }),
+    onShownByWorker: (listener) => void shownByWorker.add(listener),
     displayed: () => guard(() => [...system.shown.values()]),
     cancel: (id) => guard(() => void system.shown.delete(id)),
     onForegroundEvent: foreground.add,

@@ -30,7 +30,7 @@ export interface SecretDmHosts {
   /** Messages up to this time need no notification any more: they were read on another device, or deleted. */
   onReadElsewhere(peerId: string, upToTs: number): void;
   /** A friend has written while the connection was down. */
-  onMissed?(peerId: string): void;
+  onMissed?(peerId: string, sentAt: number): void;
 }
 
 export class SecretDmController implements Readable<SecretDmState> {
@@ -79,7 +79,7 @@ export class SecretDmController implements Readable<SecretDmState> {
       editing: this.editing,
       lookedAt: hosts.lookedAt,
       onReadElsewhere: (peerId, upToTs) => hosts.onReadElsewhere(peerId, upToTs),
-      onMissed: (peerId) => hosts.onMissed?.(peerId),
+      onMissed: (peerId, sentAt) => hosts.onMissed?.(peerId, sentAt),
     });
     this.ends = [
       identity.subscribe(() => this.identityChanged()),

@@ -19,7 +19,7 @@ interface ThreadParts {
   readonly editing: Editing;
   readonly lookedAt: LookedAt;
   readonly onReadElsewhere: (peerId: string, upToTs: number) => void;
-  readonly onMissed: (peerId: string) => void;
+  readonly onMissed: (peerId: string, sentAt: number) => void;
 }
 
 const newestFirst = (threads: readonly SecretThreadSummary[]): readonly SecretThreadSummary[] =>
@@ -89,7 +89,7 @@ export class SecretThreads {
 
   /** Announces what was written, or read on another device, while the connection was down. */
   private catchUp({ id, lastActivityTs, unread }: SecretThreadSummary, before?: SecretThreadSummary): void {
-    if (unread > 0 && lastActivityTs > (before?.lastActivityTs ?? 0)) this.parts.onMissed(id);
+    if (unread > 0 && lastActivityTs > (before?.lastActivityTs ?? 0)) this.parts.onMissed(id, lastActivityTs);
     else if (unread === 0 && before?.unread) this.parts.onReadElsewhere(id, lastActivityTs);
   }
 
