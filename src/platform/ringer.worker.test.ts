@@ -57,6 +57,25 @@ test('a call whose end came before it doesn’t ring, the next one does', async 
   expect(system.shown.get(RINGING)?.callTag).toBe('b');
 });
 
+test('a push message that the server repeats rings no call that was swiped away or is over', async () => {
+  call('repeated');
+  await afterSeconds(5);
+  call('repeated');
+  expect(system.told).toHaveLength(2);
+  system.shown.delete(RINGING);
+  await afterSeconds(5);
+  call('repeated');
+  await afterSeconds(5);
+  ringer.cancel('repeated');
+  call('repeated');
+  await afterSeconds(5);
+  expect(system.told).toHaveLength(2);
+  // The caller rings once more.
+  call('repeated');
+  await afterSeconds(1);
+  expect(system.told).toHaveLength(3);
+});
+
 test('what another call has left behind keeps no call from ringing, and the end of that call doesn’t end it', async () => {
   await notifications.display({
     id: RINGING,

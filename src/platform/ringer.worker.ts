@@ -6,6 +6,8 @@ import type { Ringer } from './ringer';
 const RING_EVERY_MS = 4000;
 /** No caller waits longer. Chrome gives a worker 90 seconds for a push message. */
 const RING_FOR_MS = 60_000;
+/** Push messages may overtake one another by so much. */
+const OVERTAKEN_MS = 5000;
 
 interface Ring {
   readonly callTag: string;
@@ -14,18 +16,19 @@ interface Ring {
 
 function createNotificationRinger(): Ringer {
   let ringing: Ring | null = null;
-  /** Calls whose end came before them: push messages may overtake one another. */
-  const endedFirst = new Set<string>();
+  const endedAt = new Map<string, number>();
 
   async function ring(own: Ring): Promise<void> {
     const [title, body] = ['Incoming call', 'Tap to see who is calling'];
     const content = { id: RINGING, channelId: 'calls-v1', title, body, ongoing: true, ...own };
-    for (let passed = 0; passed < RING_FOR_MS; passed += RING_EVERY_MS) {
+    // By the clock, since the system may have stopped all of this for a while.
+    const until = Date.now() + RING_FOR_MS;
+    for (let isFirst = true; Date.now() < until; isFirst = false) {
       const goesOn = await notifications.display(content, (told) => {
         // The notification of another call is left from when the system ended the browser while it rang.
         const isTold = told?.callTag === own.callTag;
         // The person has pressed it or swiped it away, or the app is in front and rings by itself.
-        if (ringing !== own || (passed > 0 && !isTold)) return null;
+        if (ringing !== own || (!isFirst && !isTold)) return null;
         // A hidden page tells of the call, too, and knows who is calling.
         return isTold ? { title: told.title, body: told.body } : {};
       });
@@ -37,7 +40,9 @@ function createNotificationRinger(): Ringer {
 
   return {
     showIncomingCall(_name, tag, nonce, url, token) {
-      if (tag && endedFirst.delete(tag)) return;
+      // Servers repeat the push message of a call that rings on, since each lets the worker run for some more seconds.
+      if (tag && ringing?.callTag === tag) return;
+      if (tag && Date.now() - (endedAt.get(tag) ?? 0) < OVERTAKEN_MS) return;
       const own: Ring = {
         callTag: tag ?? '',
         decline: nonce && url ? { url, body: { nonce, token } } : undefined,
@@ -50,8 +55,8 @@ function createNotificationRinger(): Ringer {
         const shown = (await notifications.displayed()).find(({ id }) => id === RINGING);
         if (!tag || shown?.callTag === tag) await notifications.cancel(RINGING);
       };
+      if (tag) endedAt.set(tag, Date.now());
       if (!tag || ringing?.callTag === tag) ringing = null;
-      else endedFirst.add(tag);
       void notePending(end().catch(() => {}));
     },
     isRinging: () => ringing !== null,
