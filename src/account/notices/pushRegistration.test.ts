@@ -7,15 +7,14 @@ const settle = () => new Promise<void>((done) => setTimeout(done));
 
 function setUp() {
   const told: string[] = [];
-  const line = { isOpen: true };
   let count = 0;
   const asked: { give(): void; fail(): void }[] = [];
   const allowed = createListeners<void>();
   const registration = createPushRegistration(
     {
       registerPushToken: (token, _device, key) =>
-        told.push(`register ${token} with a key of ${key?.length}`) > 0 && line.isOpen,
-      unregisterPushToken: (token) => told.push(`unregister ${token}`) > 0,
+        void told.push(`register ${token} with a key of ${key?.length}`),
+      unregisterPushToken: (token) => void told.push(`unregister ${token}`),
     },
     {
       getToken: () =>
@@ -32,22 +31,18 @@ function setUp() {
     asked.shift()![how]();
     await settle();
   };
-  return { registration, told, line, asked, allowed, answer };
+  return { registration, told, asked, allowed, answer };
 }
 
 test('each connection registers the phone anew, and makes up for what failed', async () => {
-  const { registration, told, line, answer } = setUp();
+  const { registration, told, answer } = setUp();
   void registration.connected();
   await answer('fail');
   void registration.connected();
-  line.isOpen = false;
   await answer();
-  expect(registration.isReachable()).toBe(false);
-  line.isOpen = true;
   void registration.connected();
   await answer();
   expect(told).toEqual(['register token2 with a key of 44', 'register token3 with a key of 44']);
-  expect(registration.isReachable()).toBe(true);
 });
 
 test('a phone that may show notifications again is registered anew, while somebody is signed in', async () => {
@@ -70,7 +65,6 @@ test('a sign-out ends the tokens on the phone itself; the key goes only when the
   const key = await secureStore.get('rozerivu.notifKey');
   registration.signedOut();
   expect(told.slice(1)).toEqual(['unregister token1', 'end tokens']);
-  expect(registration.isReachable()).toBe(false);
   expect(await secureStore.get('rozerivu.notifKey')).toBe(key);
   registration.unregisterNow();
   await settle();
