@@ -4,6 +4,7 @@ import { deviceSession } from '../account/session/deviceSession';
 import { callInPage } from '../platform/callInPage';
 import { systemClock } from '../platform/clock';
 import { plainStore } from '../platform/plainStore';
+import { secureStoreLasts } from '../platform/secureStore';
 import { openAhead } from '../platform/socket';
 import { soleWindow } from '../platform/soleWindow';
 import { lateCode } from '../state/lateCode';
@@ -94,7 +95,8 @@ const become = (sources: readonly Pick<Store<unknown>, 'subscribe'>[], isSo: () 
 /** Reads the stored session as soon as no other window works with it. */
 export async function takeOver(): Promise<void> {
   await entered;
-  stopSession = deviceSession.start();
+  // Where nothing secret outlives the page, each start signs the person out.
+  stopSession = deviceSession.start(secureStoreLasts && plainStore.get(LAST_SERVER) !== null);
 }
 
 /** Makes way for the next window. To be called after the screens have closed, which is when they store their drafts. */

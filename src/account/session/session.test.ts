@@ -20,6 +20,7 @@ import { SignUpNotes } from './signUpNotes';
 
 const TOKEN = 'rozerivu.sessionToken';
 const ADDRESS = 'rozerivu.serverUrl';
+const OWNER = 'rozerivu.owner';
 const OTHER = 'wss://other.example';
 
 const ann = { id: 'ann' } as SelfUser;
@@ -205,6 +206,22 @@ test('a session whose address can’t be stored lives for this run only', async 
   expect([await store.get(TOKEN), await store.get(ADDRESS)]).toEqual([null, OTHER]);
 });
 
+test('a session that a full disk refuses, or loses later, is stored with the next connection', async () => {
+  const store = createFakeSecureStore();
+  const auth = loginAnswering(async () => signedInAs('new'));
+  const { session } = setUp({}, auth, store);
+  await settle();
+  store.broken = true;
+  expect(await session.login('a@b.c', 'x')).toBeNull();
+  store.broken = false;
+  for (const _ of ['refused', 'lost']) {
+    session.onGatewayAuth(ann);
+    await settle();
+    expect(await store.get(TOKEN)).toBe('new');
+    for (const key of [TOKEN, OWNER]) await store.delete(key);
+  }
+});
+
 test('somebody counts as signed in only once the session is stored', async () => {
   const { store, held, release } = createHeldStore('set', {});
   const { session } = setUp(
@@ -375,7 +392,7 @@ test.each([
 );
 
 test('somebody else is signed in only after late code has deleted what it kept of the last person', async () => {
-  const stored = { 'rozerivu.owner': accountName('ben', DEFAULT_SERVER_URL) };
+  const stored = { [OWNER]: accountName('ben', DEFAULT_SERVER_URL) };
   const { session } = setUp(
     stored,
     loginAnswering(async () => signedInAs('t1')),

@@ -30,7 +30,7 @@ export interface SessionState {
   readonly serverUrl: string;
   /** Rises with each sign-in, and with each sign-out that the person asked for. */
   readonly authEpoch: number;
-  /** Why the server ended the last session. */
+  /** Why the last session has ended, if the person didn't end it. */
   readonly signOutNotice: string | null;
 }
 
@@ -64,6 +64,10 @@ const SIGN_OUT_NOTICE: Readonly<Record<SignOutReason, string>> = {
   revoked: 'This device was signed out.',
   'auth-failed': 'You were signed out. Sign in again.',
 };
+const LOST_NOTICE =
+  'You were signed out because this device has lost your session. That can happen when its storage is full. Sign in again.';
+const UNREADABLE_NOTICE =
+  'This device’s storage can’t be read right now. If it is full, free some space, then open Rozerivu again.';
 
 /** A token is good for one server and must never be shown to another. */
 interface HeldToken {
@@ -126,8 +130,11 @@ export class Session {
     return arrival;
   };
 
-  /** Reads the stored session. The returned function drops all responses still on their way. */
-  start = (): (() => void) => {
+  /**
+   * Reads the stored session; `isExpected`: somebody was signed in when the app was last open. The returned function drops
+   * all responses still on their way.
+   */
+  start = (isExpected = false): (() => void) => {
     const { life } = this;
     void this.storing.run(async () => {
       const { tokenStore } = this.host;
@@ -141,7 +148,12 @@ export class Session {
         this.held = { token: token.value, serverUrl, stored: true };
       }
       this.mayRecover = Boolean(known) && token.status === 'rejected';
-      this.set({ serverUrl, phase: this.held ? 'signed-in' : 'signed-out' });
+      if (this.held) this.set({ serverUrl, phase: 'signed-in' });
+      else {
+        const isRead = token.status === 'fulfilled' && address.status === 'fulfilled';
+        const lost = isExpected ? LOST_NOTICE : null;
+        this.set({ serverUrl, phase: 'signed-out', signOutNotice: isRead ? lost : UNREADABLE_NOTICE });
+      }
     });
     return () => {
       this.life++;
@@ -237,7 +249,7 @@ export class Session {
       // A late frame must not undo a sign-out.
       if (!this.held) return;
       this.set({ self, phase: 'signed-in', signOutNotice: null });
-      void this.noteOwner(this.held, self);
+      void this.keep(this.held, self);
       return;
     }
     // A sign-out also makes the old connection report the end of the session.
@@ -296,29 +308,30 @@ export class Session {
     this.held = held;
     this.arrival = { userId: self.id, ...arrival };
     // Stored before any screen shows that somebody is signed in: the app may be closed at any moment.
-    await this.storing.run(async () => {
-      if (this.held !== held) return;
-      await this.storeAddress(serverUrl);
-      await this.host.tokenStore.setToken(token);
-      held.stored = true;
-    });
+    await this.keep(held, self);
     if (this.held !== held) {
       this.giveUp(serverUrl, signedIn);
       return null;
     }
     const { authEpoch } = this.state;
     this.set({ serverUrl, self, phase: 'signed-in', authEpoch: authEpoch + 1, signOutNotice: null });
-    await this.noteOwner(held, self);
     return null;
   }
 
-  /** Stores whose data the device keeps from now on. */
-  private async noteOwner(held: HeldToken, self: SelfUser): Promise<void> {
-    const name = accountName(self.id, held.serverUrl);
-    if (this.owner === name) return;
-    this.owner = name;
+  /**
+   * Stores whose data the device keeps from now on, and the session. Done again with each connection, since a full disk
+   * may refuse it, or make the browser delete it.
+   */
+  private async keep(held: HeldToken, self: SelfUser): Promise<void> {
+    const owner = accountName(self.id, held.serverUrl);
+    this.owner = owner;
     await this.storing.run(async () => {
-      if (this.held === held) await this.host.tokenStore.setOwner(name);
+      const { tokenStore } = this.host;
+      if (this.held !== held || (held.stored && (await tokenStore.getOwner()))) return;
+      await tokenStore.setOwner(owner);
+      await this.storeAddress(held.serverUrl);
+      await tokenStore.setToken(held.token);
+      held.stored = true;
     });
   }
 
