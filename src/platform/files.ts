@@ -2,6 +2,7 @@ import { openDB } from 'idb';
 import { closedWhenFrozen, lastingDatabase } from './lastingDatabase';
 import { notePending } from './pendingWork';
 import { randomUuid } from './random';
+import { askToLast } from './secureStore';
 
 export interface FileStat {
   size: number;
@@ -369,8 +370,7 @@ export const files = {
   get documents(): Folder {
     if (!documents) {
       documents = createFolder(() => openHere('documents'));
-      // Asks the browser not to clear it when the disk runs full.
-      globalThis.navigator?.storage?.persist?.().catch(() => {});
+      askToLast();
     }
     return documents;
   },

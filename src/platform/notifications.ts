@@ -3,6 +3,7 @@ import { createListeners } from './listeners';
 import { NotAvailable } from './notAvailable';
 import { tellPages } from './pushMessages';
 import { restart } from './restart';
+import { askToLast } from './secureStore';
 import { inTurn } from './turns';
 
 type NotificationPermissionState = 'granted' | 'denied' | 'unasked' | 'unavailable';
@@ -147,6 +148,8 @@ export const notifications: Notifications = {
   permission: readPermission,
   async requestPermission() {
     if (readPermission() === 'unasked') await Notification.requestPermission();
+    // Chrome agrees for apps that may notify. What any other has stored, it takes away when the disk is full.
+    if (readPermission() === 'granted') askToLast();
     return readPermission();
   },
   onAllowed(listener) {
