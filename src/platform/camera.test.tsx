@@ -86,3 +86,13 @@ test.each([
 test('a file that says it is a video and is none is refused', async () => {
   await expect(videos.look(new Blob(['hello'], { type: 'video/mp4' }))).rejects.toThrow();
 });
+
+test('a recording that ends in its first moment, as the phone is turned, gives no video', async () => {
+  const camera = await openCamera('back');
+  const onProgress = vi.fn();
+  const recording = await camera.record({ sound: false, maxBytes: 64_000_000, onProgress });
+  await expect.poll(() => onProgress.mock.lastCall?.[0] ?? 0, { timeout: 5000 }).toBeGreaterThan(600);
+  screen.orientation.dispatchEvent(new Event('change'));
+  expect((await recording.video).size).toBe(0);
+  camera.close();
+});

@@ -87,7 +87,11 @@ async function record(picture: MediaStream, options: RecordOptions): Promise<Rec
       if (size > maxBytes - LAST_PIECES_BYTES) stop();
     };
     recorder.onerror = () => reject(new Error('The camera stopped recording'));
-    recorder.onstop = () => resolve(new Blob(pieces, { type: recorder.mimeType.split(';', 1)[0] }));
+    recorder.onstop = () => {
+      // The first piece comes at once and holds no picture yet.
+      const isEmpty = isTurned && pieces.length < 2;
+      resolve(new Blob(isEmpty ? [] : pieces, { type: recorder.mimeType.split(';', 1)[0] }));
+    };
   }).finally(() => {
     clearInterval(ticker);
     unfollow();

@@ -256,7 +256,7 @@ export class CaptureCamera {
 
   private keepVideo(video: Blob, durationMs: number): void {
     if (video.size === 0 || durationMs < MIN_CLIP_MS) {
-      patch(this.store, { notice: 'Hold the button to record a video.' });
+      patch(this.store, { notice: this.endedBy ?? 'Hold the button to record a video.' });
       return;
     }
     // Nobody stopped the recording, so it has reached its maximum size.
