@@ -33,10 +33,19 @@ function browserName(brands: UserAgentData['brands']): string {
   return names.find((name) => name !== FOUNDATION) ?? names[0] ?? '';
 }
 
+/** Firefox and Safari tell of themselves only in their user agent, and so does Chrome on plain http. */
+function nameInUserAgent(): string | null {
+  const find = (names: RegExp) => names.exec(globalThis.navigator?.userAgent)?.[0];
+  const system = find(/Android|Windows|Mac|Linux(?!; Android)/);
+  return (
+    find(/iPhone|iPad/) ?? ([find(/Firefox|Chrome|Safari/), system].filter(Boolean).join(' on ') || null)
+  );
+}
+
 export const device: Device = {
   async modelName() {
     const agent = userAgentData();
-    if (!agent) return null;
+    if (!agent) return nameInUserAgent();
     const { model } = await agent.getHighEntropyValues(['model']);
     return model || [browserName(agent.brands), agent.platform].filter(Boolean).join(' on ') || null;
   },
