@@ -70,8 +70,9 @@ function signedInBy<E extends string>(
   fallback: E,
 ): SignInResult<E | ReachError> {
   if (typeof answer === 'string') return refused(answer);
-  // Comes from a proxy whose server is down, and says nothing about what the person typed.
-  if (answer.status >= 500) return refused('network');
+  // Comes from a proxy whose server is down, or from a host that only has files, and says nothing about what the person
+  // typed.
+  if (answer.status >= 500 || answer.status === 405) return refused('network');
   const { token, self, error } = answer.body ?? {};
   const accepted = answer.status >= 200 && answer.status < 300;
   if (accepted && typeof token === 'string' && token && isObject(self) && typeof self.id === 'string') {
