@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { keepPlace, returnFocus } from './focus';
+import { inheritFocus, keepPlace, returnFocus } from './focus';
 
 test('when a view closes and nothing had the focus before it, no key typed next is refused', async () => {
   const field = document.createElement('input');
@@ -34,4 +34,16 @@ test('when the focused message or reaction disappears, what stands before it tak
   expect(document.activeElement).toBe(document.body);
   stop();
   list.remove();
+});
+
+test('when the focused button is disabled, the view takes the focus', async () => {
+  const view = document.body.appendChild(document.createElement('div'));
+  view.innerHTML = '<button>Next</button>';
+  const stop = inheritFocus(view, view);
+  const next = view.querySelector('button')!;
+  next.focus();
+  next.disabled = true;
+  await expect.poll(() => document.activeElement).toBe(view);
+  stop();
+  view.remove();
 });

@@ -89,8 +89,9 @@ export function readFrom(view: unknown): void {
 }
 
 /**
- * Calls `move` when the focused element disappears from a view: the keyboard and the screen reader would start again at
- * the top of the page. The range it gets is empty, and stands where the element was.
+ * Calls `move` when the focused element disappears from a view or is disabled, such as "Next" at the last picture: the
+ * keyboard and the screen reader would start again at the top of the page. The range it gets stands where the element is
+ * or was.
  */
 function whenFocusIsLost(view: HTMLElement, move: (place: Range) => void): () => void {
   let at: Element | null = null;
@@ -103,11 +104,13 @@ function whenFocusIsLost(view: HTMLElement, move: (place: Range) => void): () =>
   remember();
   view.addEventListener('focusin', remember);
   const changes = new MutationObserver(() => {
-    if (at?.isConnected !== false) return;
+    if (!at || (at.isConnected && !at.matches(':disabled'))) return;
+    // The browser takes the focus from a disabled element only with the next frame.
+    const isLost = document.activeElement === document.body || document.activeElement === at;
     at = null;
-    if (document.activeElement === document.body) move(place);
+    if (isLost) move(place);
   });
-  changes.observe(view, { childList: true, subtree: true });
+  changes.observe(view, { childList: true, subtree: true, attributeFilter: ['disabled'] });
   return () => {
     view.removeEventListener('focusin', remember);
     changes.disconnect();
