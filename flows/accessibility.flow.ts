@@ -81,6 +81,8 @@ test('the app follows the letter size of the phone, and twice as large letters p
   await ada.addStyleTag({ content: 'html { --letters: 2 !important; }' });
   // The letter in the picture keeps its size.
   await expect.poll(heights).toEqual([expect.closeTo(2 * name, -1), initial]);
+  // Who needs large letters often has everything else drawn larger, too, which leaves a narrow screen.
+  await ada.setViewportSize({ width: 320, height: 640 });
   for (const place of ['Home', 'Friends', 'You', 'Messages']) {
     await tab(ada, place).click();
     expect(await beyondSides(ada)).toEqual([]);

@@ -67,7 +67,8 @@ export function TabBar({ active, onSelect, homeBadge, messagesBadge, friendsBadg
               )}
               {key === 'you' && youDot && <View testID="update-dot" style={styles.dot} />}
             </View>
-            <Text numberOfLines={1} style={[styles.label, { color }]}>
+            {/* On a narrow phone, larger ones would push the last tab off the screen. */}
+            <Text numberOfLines={1} maxFontSizeMultiplier={1.5} style={[styles.label, { color }]}>
               {label}
             </Text>
           </Pressable>

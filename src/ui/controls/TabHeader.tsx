@@ -18,7 +18,7 @@ export function TabHeader({ title, children }: TabHeaderProps) {
   return (
     <View style={[styles.header, { paddingTop: top + space.md }]}>
       <View style={styles.texts}>
-        <Text role="heading" style={styles.title}>
+        <Text role="heading" maxFontSizeMultiplier={1.5} style={styles.title}>
           {title}
         </Text>
         <ConnectionWaitLine />
