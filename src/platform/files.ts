@@ -3,6 +3,7 @@ import { closedWhenFrozen, lastingDatabase } from './lastingDatabase';
 import { notePending } from './pendingWork';
 import { randomUuid } from './random';
 import { askToLast } from './secureStore';
+import { createTurns } from './turns';
 
 export interface FileStat {
   size: number;
@@ -107,15 +108,9 @@ export function createFolder(openBackend: () => Promise<FileBackend>): Folder {
   ready.catch(() => {});
 
   // Changes happen one after another, so that a late older one never wins.
-  let last: Promise<unknown> = ready;
-  const inTurn = <T>(work: (backend: FileBackend) => Promise<T>): Promise<T> => {
-    const result = last.then(async () => {
-      await ready;
-      return work(await opened);
-    });
-    last = result.catch(() => {});
-    return notePending(result);
-  };
+  const turns = createTurns();
+  const inTurn = <T>(work: (backend: FileBackend) => Promise<T>): Promise<T> =>
+    notePending(turns(() => ready.then(async () => work(await opened))));
 
   const blob = async (name: string) => {
     await ready;

@@ -1,4 +1,5 @@
 import { log } from './log';
+import { createTurns } from './turns';
 
 type Orientation = 'portrait' | 'landscape';
 
@@ -18,13 +19,11 @@ const screenOrientation = (): Lockable | undefined => globalThis.screen?.orienta
 
 const isHandheld = () => matchMedia('(pointer: coarse)').matches;
 
-let last = Promise.resolve();
+const inTurn = createTurns();
 
 /** One step after another: the person may go on while the page is still about to fill the screen. */
-function inOrder(name: string, step: () => Promise<void>): Promise<void> {
-  last = last.then(step).catch((error: unknown) => log.warn(`[rotate] ${name} failed`, error));
-  return last;
-}
+const inOrder = (name: string, step: () => Promise<void>): Promise<void> =>
+  inTurn(step).catch((error: unknown) => log.warn(`[rotate] ${name} failed`, error));
 
 export const orientationLock: ScreenOrientationLock = {
   canLock: () =>

@@ -4,6 +4,7 @@
 import { isAndroidPhone } from './device';
 import { createListeners } from './listeners';
 import { log } from './log';
+import { createTurns } from './turns';
 
 const SPEAKER = 'Speakerphone';
 /** The other places with their names in reports. A call that isn't on the speaker is heard at the first there is. */
@@ -26,7 +27,7 @@ let onSpeaker = false;
 /** Null while the call has no microphone: nothing would keep the sound where it was moved. */
 let place: string | null = null;
 let lastReport = '';
-let lastStep = Promise.resolve();
+const inTurn = createTurns();
 
 async function settle(): Promise<void> {
   const call = looking;
@@ -60,7 +61,7 @@ async function settle(): Promise<void> {
 }
 
 function settleInTurn(): void {
-  lastStep = lastStep.then(settle).catch((error: unknown) => log.warn('[audio] no list of devices', error));
+  inTurn(settle).catch((error: unknown) => log.warn('[audio] no list of devices', error));
 }
 
 export const soundPlace = {

@@ -1,3 +1,13 @@
+/** Does one piece of work after another. A failure concerns its caller alone: the next one runs all the same. */
+export function createTurns(): <T>(work: () => T | Promise<T>) => Promise<T> {
+  let last: Promise<unknown> = Promise.resolve();
+  return (work) => {
+    const done = last.then(work);
+    last = done.catch(() => {});
+    return done;
+  };
+}
+
 /** How long to wait for a turn: a page that the system has frozen during its own never ends it. */
 const PATIENCE_MS = 2000;
 

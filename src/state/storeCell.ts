@@ -1,4 +1,5 @@
 import type { SecureStore } from '../platform/secureStore';
+import { createTurns } from '../platform/turns';
 
 /** The secure store could not be read; the value may still be there. */
 export const UNREADABLE = Symbol('unreadable');
@@ -31,14 +32,9 @@ export function createStoreCell(store: SecureStore, key: string): StoreCell {
     write: (text) => succeeds(store.set(key, text)),
     delete: () => succeeds(store.delete(key)),
   };
-  let last: Promise<unknown> = Promise.resolve();
-  const inTurn = <T>(work: (steps: CellSteps) => Promise<T>): Promise<T> => {
-    const done = last.then(() => work(steps));
-    last = done.catch(() => {});
-    return done;
-  };
+  const inTurn = createTurns();
   return {
-    inTurn,
+    inTurn: (work) => inTurn(() => work(steps)),
     read: () => inTurn(steps.read),
     write: (text) => inTurn(() => steps.write(text)),
     delete: () => inTurn(steps.delete),

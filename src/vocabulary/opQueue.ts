@@ -1,3 +1,5 @@
+import { createTurns } from '../platform/turns';
+
 /** Runs operations one after another. */
 export type OpQueue = {
   /** Resolves with the operation's result. A failure is logged and gives undefined; later operations still run. */
@@ -7,16 +9,13 @@ export type OpQueue = {
 };
 
 export function createOpQueue(logFailure: (error: unknown) => void): OpQueue {
-  let last: Promise<unknown> = Promise.resolve();
+  const inTurn = createTurns();
   return {
-    run(operation) {
-      const done = last.then(operation).catch((error: unknown) => {
+    run: (operation) =>
+      inTurn(operation).catch((error: unknown) => {
         logFailure(error);
         return undefined;
-      });
-      last = done;
-      return done;
-    },
-    idle: () => last.then(() => undefined),
+      }),
+    idle: () => inTurn(() => undefined),
   };
 }

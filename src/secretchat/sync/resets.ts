@@ -2,6 +2,7 @@
 // device that holds the present identity can veto it. The veto goes over http, so that it works without signing in.
 import { SECRET_RESET_DELAY_MS, SECRET_RESET_HOLD_MAX_MS } from '../../e2e/limits';
 import { type Clock, systemClock } from '../../platform/clock';
+import { createTurns } from '../../platform/turns';
 import { DAY_MS } from '../../vocabulary/dates/calendar';
 import { isObject } from '../../vocabulary/jsonObject';
 import type { SecretVault } from '../vault';
@@ -134,7 +135,7 @@ interface VetoParts {
 /** The vetoes in progress. Each stays with the server on which it began, whoever signs in where meanwhile. */
 export class Vetoes {
   private readonly running = new Map<string, Promise<boolean>>();
-  private saving: Promise<unknown> = Promise.resolve();
+  private readonly inTurn = createTurns();
 
   constructor(private readonly parts: VetoParts) {}
 
@@ -171,8 +172,7 @@ export class Vetoes {
 
   private change(step: (kept: readonly KeptVeto[]) => readonly KeptVeto[]): Promise<unknown> {
     const { vetoes } = this.parts;
-    this.saving = this.saving.then(async () => vetoes.save(step(await vetoes.load()))).catch(() => {});
-    return this.saving;
+    return this.inTurn(async () => vetoes.save(step(await vetoes.load()))).catch(() => {});
   }
 
   /** Continues the vetoes that the end of the app has cut off. */

@@ -3,6 +3,7 @@
 
 import type { Send, SentBy } from '../../gateway/line/sentFrames';
 import type { Clock } from '../../platform/clock';
+import { createTurns } from '../../platform/turns';
 import { createStore, patch } from '../../state/store';
 import type { SecretFrame, SecretFrames } from '../frames';
 import { Replies } from '../replies';
@@ -60,7 +61,7 @@ export class SyncCore {
   readonly store = createStore<SecretSyncState>(NO_SECRETS);
   readonly replies: Replies<SecretFrame>;
   login: Login | null = null;
-  private writes: Promise<unknown> = Promise.resolve();
+  private readonly inTurn = createTurns();
 
   constructor(readonly parts: SyncParts) {
     this.replies = new Replies(parts.clock);
@@ -175,14 +176,12 @@ export class SyncCore {
    * from an old connection is not sent.
    */
   write(login: Login, op: WriteOp, frame: SecretSent): Promise<WriteAnswer> {
-    const answer = this.writes.then(async (): Promise<WriteAnswer> => {
+    return this.inTurn(async (): Promise<WriteAnswer> => {
       if (!this.isLive(login)) return UNANSWERED;
       const result = this.replies.next(['secret-result'], (reply) => reply.op === op);
       this.send(frame);
       return (await result) ?? UNANSWERED;
     });
-    this.writes = answer.catch(() => {});
-    return answer;
   }
 }
 

@@ -5,6 +5,7 @@ import { SecretError } from '../../e2e/errors';
 import { parseStoredPin } from '../../e2e/roster/pin';
 import type { RosterDevice, RosterPin } from '../../e2e/roster/rosterTypes';
 import { type Clock, systemClock } from '../../platform/clock';
+import { createTurns } from '../../platform/turns';
 import { jsonObject } from '../../vocabulary/jsonObject';
 import type { BackWalk } from './backWalk';
 import type { KeychainWalk } from './keychainWalk';
@@ -62,7 +63,6 @@ export class VaultCore {
     { readonly aikPub: string; readonly partial: RosterPin; readonly at: number }
   >();
 
-  #last: Promise<unknown> = Promise.resolve();
   /** Cache of the record last read: most steps read the same one again. */
   #read: { readonly text: string; readonly record: SecretVaultRecord } | null = null;
   /** Cache of the contacts' pins last read, by contact: a long chain makes a long text. */
@@ -78,12 +78,8 @@ export class VaultCore {
     return this.clock.now();
   }
 
-  /** Runs the steps of all accounts one after another. Only the caller sees a failure; the queue goes on. */
-  serial<T>(work: () => T | Promise<T>): Promise<T> {
-    const done = this.#last.then(work);
-    this.#last = done.catch(() => {});
-    return done;
-  }
+  /** Runs the steps of all accounts one after another. */
+  readonly serial = createTurns();
 
   async asks(request: SecretConfirmRequest): Promise<boolean> {
     return !!(await this.confirm(request));
