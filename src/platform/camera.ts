@@ -13,6 +13,8 @@ export interface RecordOptions {
   readonly maxBytes: number;
   /** Called again and again with how long the recording has run. */
   readonly onProgress?: (ms: number) => void;
+  /** The recording ends because the phone was turned. */
+  readonly onTurned?: () => void;
 }
 
 export interface Recording {
@@ -52,7 +54,7 @@ const endTracks = (stream: MediaStream) => {
 };
 
 async function record(picture: MediaStream, options: RecordOptions): Promise<Recording> {
-  const { sound, maxBytes, onProgress } = options;
+  const { sound, maxBytes, onProgress, onTurned } = options;
   const microphone = sound ? await navigator.mediaDevices.getUserMedia({ audio: true }) : new MediaStream();
   const mimeType = VIDEO_TYPES.find((type) => MediaRecorder.isTypeSupported(type));
   const recorder = new MediaRecorder(
@@ -74,6 +76,7 @@ async function record(picture: MediaStream, options: RecordOptions): Promise<Rec
   const unfollow = orientationLock.onTurn(() => {
     isTurned = true;
     stop();
+    onTurned?.();
   });
   const video = new Promise<Blob>((resolve, reject) => {
     recorder.onstart = () => {

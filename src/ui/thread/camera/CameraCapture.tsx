@@ -4,7 +4,6 @@ import type { Picked } from '../../../media/send/picks';
 import { appState } from '../../../platform/appState';
 import { openCamera } from '../../../platform/camera';
 import { systemClock } from '../../../platform/clock';
-import { orientationLock } from '../../../platform/orientation';
 import { useLatest } from '../../../state/hooks/useLatest';
 import { useStore } from '../../../state/hooks/useStore';
 import { callCamera } from '../../../state/stores/callCamera';
@@ -109,12 +108,8 @@ export function CameraCapture(props: CameraCaptureProps) {
   );
 }
 
-/**
- * Stops a recording when the app goes to the background, the phone is turned or a call begins, and keeps what was
- * recorded until then.
- */
+/** Stops a recording when the app goes to the background or a call begins, and keeps what was recorded until then. */
 function useInterruptions(camera: CaptureCamera, inCall: boolean, onClose: () => void): void {
-  useEffect(() => orientationLock.onTurn(camera.turned), [camera]);
   useEffect(
     () =>
       appState.onChange((phase) => {

@@ -162,16 +162,10 @@ test('results of a camera that was closed are dropped, and one that is taken awa
   expect(openCamera.mock.lastCall).toEqual(['front']);
 });
 
-test('turning the phone ends a recording, but not the press that takes a photo', async () => {
-  const { camera, clock, now, pressFor, release } = await start();
-  await pressFor(10);
-  camera.turned();
-  await release();
-  expect(now()).toMatchObject({ ...IDLE, capture: { isVideo: false } });
-
-  camera.retake();
+test('a recording that ends because the phone was turned says so', async () => {
+  const { clock, record, now, pressFor } = await start();
   await pressFor(2000);
-  camera.turned();
+  record.mock.lastCall?.[0].onTurned?.();
   await clock.advance(0);
   const note = 'Recording stopped when the phone was turned.';
   expect(now()).toMatchObject({ ...IDLE, capture: { isVideo: true, note } });

@@ -146,12 +146,6 @@ export class CaptureCamera {
     return phase === 'recording' || phase === 'stopping' || phase === 'photo';
   };
 
-  /** The phone was turned. That must not cost the photo that the person is just taking. */
-  turned = (): void => {
-    if (this.store.get().shutter.phase === 'pressing') return;
-    this.interrupt('Recording stopped when the phone was turned.');
-  };
-
   /**
    * Handles the back button: ends a recording or a press. Returns false if there is none, so that the camera closes.
    */
@@ -226,11 +220,14 @@ export class CaptureCamera {
     try {
       const { mute } = videoSound(call().inCall, microphone().granted);
       const camera = this.opened();
-      const maxBytes = CAPTURE_MAX_VIDEO_BYTES;
-      const recording = await camera.record({ sound: !mute, maxBytes }).catch((error) => {
+      const limits = {
+        maxBytes: CAPTURE_MAX_VIDEO_BYTES,
+        onTurned: () => void this.interrupt('Recording stopped when the phone was turned.'),
+      };
+      const recording = await camera.record({ sound: !mute, ...limits }).catch((error) => {
         if (mute) throw error;
         patch(this.store, { notice: 'No sound — the microphone can’t be used' });
-        return camera.record({ sound: false, maxBytes });
+        return camera.record({ sound: false, ...limits });
       });
       this.recording = recording;
       if (!isCurrent()) {
