@@ -37,10 +37,7 @@ export const thisPhone = lateCode(async () => {
   });
   return phone;
 });
-deviceSession.keepingsComeWith(async () => {
-  await thisPhone.load();
-  return thisPhone.get().code !== undefined;
-});
+deviceSession.keepingsComeWith(thisPhone.load);
 
 export const lateScreens = lateCode(() => import('./lateScreens'));
 

@@ -6,8 +6,8 @@ interface LateState<T> {
 }
 
 export interface LateCode<T> extends Pick<Store<LateState<T>>, 'get' | 'subscribe'> {
-  /** Resolves when the code is there, or has failed to load. */
-  load(): Promise<void>;
+  /** Resolves to whether the code is there, once it has loaded or failed to. */
+  load(): Promise<boolean>;
 }
 
 /** Code that is no part of the first download: `const shell = lateCode(() => import('./shell/MainShell'))`. */
@@ -28,9 +28,11 @@ export function lateCode<T>(fetch: () => Promise<T>): LateCode<T> {
     get,
     subscribe,
     async load() {
-      if (get().code) return;
-      loading ??= bring();
-      await loading;
+      if (!get().code) {
+        loading ??= bring();
+        await loading;
+      }
+      return get().code !== undefined;
     },
   };
 }

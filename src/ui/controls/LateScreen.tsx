@@ -17,10 +17,9 @@ interface LateScreenProps<T> {
 }
 
 /** After an update, the server no longer has the code of this version; only a restart of the app helps then. */
-async function retry<T>({ load, get }: LateCode<T>): Promise<void> {
-  await load();
+async function retry({ load }: LateCode<unknown>): Promise<void> {
   // A restart would end the call.
-  if (get().failed && !callInFront.get()) await restart.whereReachable();
+  if (!(await load()) && !callInFront.get()) await restart.whereReachable();
 }
 
 /** Loads code on demand and renders `children` with it. If loading fails, the person can try again. */
