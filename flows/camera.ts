@@ -1,5 +1,5 @@
 import type { Locator, Page } from 'playwright-core';
-import { renderSVG } from 'uqr';
+import encode from 'qr';
 
 /** Shows a picture to the phone's camera, the next time the app opens it. */
 async function showToCamera(page: Page, pictureUrl: string): Promise<void> {
@@ -13,6 +13,9 @@ async function showToCamera(page: Page, pictureUrl: string): Promise<void> {
     const pen = canvas.getContext('2d')!;
     const draw = () => pen.drawImage(picture, 0, 0, canvas.width, canvas.height);
     pen.imageSmoothingEnabled = false;
+    // The code itself has no background.
+    pen.fillStyle = 'white';
+    pen.fillRect(0, 0, canvas.width, canvas.height);
     draw();
     // The stream gives a new frame only when the canvas is drawn again.
     setInterval(draw, 100);
@@ -22,7 +25,7 @@ async function showToCamera(page: Page, pictureUrl: string): Promise<void> {
 
 /** Holds a QR code in front of the phone's camera. */
 export const holdUpCode = (page: Page, text: string): Promise<void> =>
-  showToCamera(page, `data:image/svg+xml,${encodeURIComponent(renderSVG(text, { border: 4 }))}`);
+  showToCamera(page, `data:image/svg+xml,${encodeURIComponent(encode(text, 'svg', { border: 4 }))}`);
 
 /** Holds another phone in front of the camera, with a code on its screen. */
 export async function holdUpPhone(page: Page, code: Locator): Promise<void> {

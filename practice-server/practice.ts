@@ -1,4 +1,4 @@
-import { renderSVG } from 'uqr';
+import encode from 'qr';
 import { buildLinkQrPayload } from '../src/e2e/devices/linkQr';
 import type { Concern } from './concern';
 import { BACK_TO_PRACTICE, escapeHtml, practicePage } from './http/pages';
@@ -42,7 +42,7 @@ ${concerns.map(({ practiceForm = '' }) => practiceForm).join('')}`,
       return practicePage(
         `Sign in as ${escapeHtml(known.displayName)}`,
         `<p>Scan this on the device that should sign in. It works once.</p>
-${renderSVG(payload, { ecc: 'M', border: 4 })}
+<div style="background: white">${encode(payload, 'svg', { ecc: 'medium', border: 4 })}</div>
 <p><code>${escapeHtml(payload)}</code></p>${BACK_TO_PRACTICE}`,
       );
     }),

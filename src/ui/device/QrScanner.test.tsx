@@ -1,4 +1,4 @@
-import { encode } from 'uqr';
+import encode from 'qr';
 import { afterEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
@@ -10,7 +10,8 @@ import { QrScanner } from './QrScanner';
 
 /** A camera stream that shows a QR code. */
 function cameraThatSees(text: string): MediaStream {
-  const { data, size } = encode(text, { border: 4 });
+  const data = encode(text, 'raw', { border: 4 });
+  const size = data.length;
   const canvas = document.createElement('canvas');
   canvas.width = 640;
   canvas.height = 480;

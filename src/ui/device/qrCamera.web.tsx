@@ -23,11 +23,11 @@ async function createReader(): Promise<ReadCode> {
     const detector = new BuiltIn({ formats: ['qr_code'] });
     return async (canvas) => (await detector.detect(canvas))[0]?.rawValue;
   }
-  const { default: decode } = await import('jsqr');
+  const { default: decode } = await import('qr/decode.js');
   return async (canvas) => {
-    const { width, height } = canvas;
-    const pixels = canvas.getContext('2d')?.getImageData(0, 0, width, height).data;
-    return (pixels && decode(pixels, width, height, { inversionAttempts: 'attemptBoth' })?.data) || undefined;
+    const picture = canvas.getContext('2d')?.getImageData(0, 0, canvas.width, canvas.height);
+    // Throws if there is no code in the picture.
+    return picture && decode(picture);
   };
 }
 

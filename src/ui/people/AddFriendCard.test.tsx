@@ -1,4 +1,4 @@
-import decode from 'jsqr';
+import decode from 'qr/decode.js';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
@@ -136,9 +136,7 @@ test.each(['Kim Larsen#4410', `${'Zoë 🌊 Ærø '.repeat(3).trim()}#0001`])(
     context.fillStyle = '#ffffff';
     context.fillRect(0, 0, width, height);
     context.drawImage(picture, 0, 0);
-    expect(decode(context.getImageData(0, 0, width, height).data, width, height)?.data).toBe(
-      friendLinkOf(handle),
-    );
+    expect(decode(context.getImageData(0, 0, width, height))).toBe(friendLinkOf(handle));
   },
 );
 

@@ -1,4 +1,4 @@
-import { encode } from 'uqr';
+import encode from 'qr';
 
 /** The light border around a QR code, in modules. */
 const QR_QUIET_ZONE = 4;
@@ -18,11 +18,14 @@ export interface EncodedQr {
 export function encodeQr(text: string): EncodedQr | null {
   let rows: readonly (readonly boolean[])[];
   try {
-    rows = encode(text, { ecc: 'M', boostEcc: false, border: 0 }).data;
+    // At least one light module always surrounds it.
+    rows = encode(text, 'raw', { ecc: 'medium', border: 1 }).slice(1, -1);
   } catch {
     return null;
   }
-  const path = rows.flatMap((row, r) => row.map((dark, c) => (dark ? `M${c} ${r}h1v1h-1z` : ''))).join('');
+  const path = rows
+    .flatMap((row, r) => row.map((dark, c) => (dark ? `M${c - 1} ${r}h1v1h-1z` : '')))
+    .join('');
   const side = rows.length + 2 * QR_QUIET_ZONE;
   return { path, moduleCount: rows.length, viewBox: `${-QR_QUIET_ZONE} ${-QR_QUIET_ZONE} ${side} ${side}` };
 }
