@@ -146,6 +146,7 @@ test('messages written offline are sent after a restart of the app', async () =>
 
 test('a person who was offline for too long is told that a message was not sent', async () => {
   vi.spyOn(log, 'warn').mockImplementation(() => {});
+  vi.spyOn(Math, 'random').mockReturnValue(0);
   const { phone, sockets, clock, signIn, take } = await start();
   await signIn();
   sockets.last().drop();

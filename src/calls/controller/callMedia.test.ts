@@ -37,16 +37,14 @@ describe('the room', () => {
     const allow = hold();
     join();
     device.rooms.last().accept();
-    expect(device.rooms.last().frames).toEqual([
-      {
-        type: 'join',
-        room: 'r',
-        name: 'Me',
-        protocol: 5,
-        sessionId: 'session',
-        clientId: expect.any(String),
-      },
-    ]);
+    expect(device.rooms.last().frames[0]).toEqual({
+      type: 'join',
+      room: 'r',
+      name: 'Me',
+      protocol: 5,
+      sessionId: 'session',
+      clientId: expect.any(String),
+    });
     expect([device.call.connStatus, device.mesh.mic]).toEqual(['connected', null]);
     allow();
     await later();

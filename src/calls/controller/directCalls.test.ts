@@ -347,17 +347,17 @@ describe('a ring', () => {
   test.each([
     ['stays', 1],
     ['has broken', 2],
-  ])('opens the socket to the rooms, but sends nothing until the person accepts; it %s', async (_, lines) => {
+  ])('opens the socket to the rooms, but joins only when the person accepts; it %s', async (_, lines) => {
     const { sockets, last } = device.rooms;
     ring();
     last().accept();
     if (lines === 2) last().drop();
     await later(5000);
-    expect(sockets.map(({ frames }) => frames)).toEqual([[]]);
+    expect(sockets.map(({ frames }) => frames)).toEqual([[{ type: 'ping' }]]);
     device.call.acceptIncoming();
     if (lines === 2) last().accept();
     expect([sockets.length, device.call.connStatus]).toEqual([lines, 'connected']);
-    expect(last().frames).toMatchObject([{ type: 'join', room: 'r' }]);
+    expect(last().frames).toContainEqual(expect.objectContaining({ type: 'join', room: 'r' }));
     await later();
   });
 
@@ -453,7 +453,7 @@ describe('two who call one another at once', () => {
     await later();
     expect(device.sent()).toEqual([{ type: 'dm-call-join', withUserId: 'ann', roomId: FIRST }]);
     device.rooms.last().accept();
-    expect(device.rooms.last().frames).toMatchObject([{ type: 'join', room: FIRST }]);
+    expect(device.rooms.last().frames[0]).toMatchObject({ type: 'join', room: FIRST });
     device.meet('p1', 'ann');
     await later(7000);
     expect(device.call).toMatchObject({ phase: 'active', micOn: false, cameraOn: false });

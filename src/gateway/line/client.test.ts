@@ -14,6 +14,7 @@ function setUp() {
   vi.restoreAllMocks();
   vi.spyOn(console, 'info').mockImplementation(() => {});
   vi.spyOn(console, 'warn').mockImplementation(() => {});
+  vi.spyOn(Math, 'random').mockReturnValue(0);
   const clock = createFakeClock();
   const { open, sockets, last } = createFakeSockets();
   const saved: (readonly OutboxEntry[])[] = [];
@@ -375,6 +376,19 @@ test('a silent line is replaced within 45 seconds, but only when the server has 
   expect(onClose).toHaveBeenCalledTimes(1);
 });
 
+test('a server that has refused this version of the app is not asked again', async () => {
+  const { client, clock, sockets, last } = setUp();
+  client.connect();
+  last().accept();
+  client.send({ type: 'hello', sessionToken: 't' });
+  last().deliver({ type: 'auth-failed', reason: 'update-required' });
+  for (let pings = 0; pings < 5; pings++) {
+    last().deliver({ type: 'pong' });
+    await clock.advance(15_000);
+  }
+  expect(sockets.length).toBe(1);
+});
+
 test('a probe holds ordinary frames back until the line has answered, and replaces one that does not', async () => {
   const { client, clock, sockets, last, signIn, written, received } = setUp();
   client.connect();
@@ -388,8 +402,11 @@ test('a probe holds ordinary frames back until the line has answered, and replac
     true,
   ]);
   client.onMessage = (frame) => received.push({ ...frame, type: `${frame.type} after ${written()}` });
+  // This may have waited in the phone.
   last().deliver({ type: 'dm' });
-  expect(received.at(-1)?.type).toBe('dm after dm-typing,dm-send');
+  last().deliver({ type: 'pong' });
+  last().deliver({ type: 'dm' });
+  expect(received.map(({ type }) => type)).toEqual(['dm after dm-typing', 'dm after dm-typing,dm-send']);
   expect(await live).toBe(true);
   // The connection may die right after its answer, so a second probe must find that out.
   await clock.advance(100);
@@ -401,14 +418,14 @@ test('a probe holds ordinary frames back until the line has answered, and replac
   expect(await lost).toBe(false);
 });
 
-test('a slow line gets twice the time of its last answer for the next one', async () => {
+test('a slow line gets three times the time of its last answer for the next one', async () => {
   const { client, clock, sockets, last } = setUp();
   client.connect();
   last().accept();
   await clock.advance(5000);
   last().deliver({ type: 'pong' });
   client.networkReturned();
-  await clock.advance(9999);
+  await clock.advance(14_999);
   expect(sockets.length).toBe(1);
   await clock.advance(1);
   expect(sockets.length).toBe(2);
@@ -453,6 +470,7 @@ test('a network that returns is used at once, and whatever fails there is soon t
   void client.awaitLive(0);
   expect(sockets.length).toBe(7);
   client.networkReturned();
+  await clock.advance(0);
   expect(sockets.length).toBe(8);
 });
 
@@ -465,7 +483,7 @@ test('closing answers pending awaitLive calls, leaves the saved outbox alone and
   last().drop();
   expect(await live).toBe(false);
   expect([saved.length, client.outboxSize, clock.pending]).toEqual([1, 0, 0]);
-  client.reconnectNow();
+  client.networkReturned();
   expect(sockets.length).toBe(1);
 });
 

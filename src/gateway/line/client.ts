@@ -67,15 +67,15 @@ export class GatewayClient implements LiveClient {
       pingIntervalMs: PING_INTERVAL_MS,
       firstRetryMs: FIRST_RETRY_MS,
       longestRetryMs: LONGEST_RETRY_MS,
-      // Not all servers answer pings, but all answer a sign-in.
       mustAnswer: () => this.helloSent && !this.noAccount && !this.authenticated,
     });
-    this.socket.onOpen = () => {
-      this.onOpen();
-      this.socket.ping();
-    };
+    this.socket.onOpen = () => this.onOpen();
     this.socket.onClose = (unanswered) => this.lineLost(unanswered);
-    this.socket.onFrame = (frame) => this.deliver(frame);
+    this.socket.onFrame = (frame) => {
+      // A server that refuses this version of the app has answered, too.
+      if (frame.type === 'auth-failed') this.helloSent = false;
+      this.deliver(frame);
+    };
     this.socket.onAnswer = () => {
       if (this.isLive) this.settleLiveWaiters(true);
       this.flushOutbox();
@@ -86,7 +86,7 @@ export class GatewayClient implements LiveClient {
   }
 
   get isLive(): boolean {
-    return this.socket.isOpen && this.authenticated && !this.socket.awaitsAnswer;
+    return this.socket.isOpen && this.authenticated && !this.socket.isDoubted;
   }
 
   get outboxSize(): number {
@@ -145,7 +145,7 @@ export class GatewayClient implements LiveClient {
     if (this.noAccount || this.options.sentFrames.of(type).without === 'now') return false;
     this.outbox.add(frame);
     // While an answer is awaited, nothing is reported: the frame may go out in a moment.
-    if (!this.socket.awaitsAnswer && this.outbox.isChange(frame)) this.options.onChangeKept?.();
+    if (!this.socket.isDoubted && this.outbox.isChange(frame)) this.options.onChangeKept?.();
     return false;
   }
 
@@ -157,7 +157,7 @@ export class GatewayClient implements LiveClient {
     if (type === 'hello') return true;
     const { without, signedIn } = this.options.sentFrames.of(type);
     const passing = without === 'now';
-    if (this.socket.awaitsAnswer && !passing) return false;
+    if (this.socket.isDoubted && !passing) return false;
     return this.authenticated || (this.helloSent && passing && !signedIn);
   }
 
@@ -214,10 +214,6 @@ export class GatewayClient implements LiveClient {
 
   networkReturned(): void {
     this.socket.networkReturned();
-  }
-
-  reconnectNow(): void {
-    this.socket.reconnectNow();
   }
 
   private lineLost(unanswered: boolean): void {

@@ -4,16 +4,15 @@ import { abandonSocket, type Socket, type SocketOpener } from '../../platform/so
 import { jsonObject } from '../../vocabulary/jsonObject';
 import type { Frame } from '../contracts';
 
-/** After this many pings without any frame from the server, the next heartbeat replaces the socket. */
-const MISSED_PINGS_LIMIT = 2;
-/** A slow line may need as long to open a socket. Looked at with each heartbeat, so the gateway gives it 45 seconds. */
-const OPENED_BY_MS = 44_000;
-/** A socket that has been connecting for longer may have been lost on a network that is no longer in use. */
-const STUCK_AFTER_MS = 15_000;
-/** A younger socket is not replaced: several parts of the app may report the same dead connection at once. */
-const RECONNECT_GUARD_MS = 3000;
-/** Slow lines, which are not dead, get longer: twice the time of the last answer or, before any, the time to open. */
-const ANSWERED_BY_MS = 3000;
+/**
+ * The socket is replaced at the third beat without what the server owes. Beats are counted instead of the time: a page
+ * that has stood still hears its timers before what arrived meanwhile.
+ */
+const LAST_BEAT = 3;
+const OPENING_BEAT_MS = 15_000;
+/** After a socket that did not open: the line may be very slow. */
+const SLOW_OPENING_BEAT_MS = 30_000;
+const DOUBT_BEAT_MS = 1000;
 
 const PING = JSON.stringify({ type: 'ping' });
 
@@ -27,17 +26,16 @@ export interface ReconnectingSocketOptions {
   /** The wait before a lost socket is opened again doubles with each attempt, up to the longest. */
   readonly firstRetryMs: number;
   readonly longestRetryMs: number;
-  /** Whether the server's silence means that the socket is dead, even if it has never answered a ping. */
-  readonly mustAnswer?: () => boolean;
+  /** Whether the server has yet to answer a sign-in or the like. Until it does, nothing else that it sends counts. */
+  readonly mustAnswer: () => boolean;
 }
 
 /** A connection to the server that carries frames, and opens a new socket whenever one is lost or falls silent. */
 export class ReconnectingSocket {
   onOpen: () => void = () => {};
   onFrame: (frame: Frame) => void = () => {};
-  /** `unanswered`: an answer was still awaited. */
-  onClose: (unanswered: boolean) => void = () => {};
-  /** Called when an awaited answer has come, before its frame is handed on. */
+  onClose: (wasDoubted: boolean) => void = () => {};
+  /** Called when a doubted connection has answered. */
   onAnswer: () => void = () => {};
   onPing: () => void = () => {};
   onPong: () => void = () => {};
@@ -45,18 +43,18 @@ export class ReconnectingSocket {
 
   private readonly clock: Clock;
   private socket: Socket | null = null;
-  private isWanted = false;
+  /** Stops the socket's beat or, between two sockets, the wait. Null before `connect` and after `close`. */
+  private stopTimer: Cancel | null = null;
+  private missedBeats = 0;
   private retryMs: number;
-  private stopRetry: Cancel | null = null;
-  private stopHeartbeat: Cancel | null = null;
-  private stopWaiting: Cancel | null = null;
   // Times are those of the monotonic clock: the person may set the phone's clock.
-  private lastOpenAt = Number.NEGATIVE_INFINITY;
-  private missedPings = 0;
-  private pongSeen = false;
-  /** When each unanswered ping of this socket was written; the server answers them in order. */
-  private pingedAt: number[] = [];
-  private patienceMs = 0;
+  private openedAt = 0;
+  /** Some servers never answer pings. */
+  private answersPings = false;
+  /** The unanswered pings of this socket; the server answers them in order. */
+  private pings: { readonly at: number; readonly endsDoubt: boolean }[] = [];
+  /** How long the last answer took. */
+  private answerMs = 0;
 
   constructor(private readonly options: ReconnectingSocketOptions) {
     this.clock = options.clock;
@@ -67,9 +65,9 @@ export class ReconnectingSocket {
     return this.socket?.readyState === 'open';
   }
 
-  /** True while the socket may be dead: until the server sends anything, or the socket is replaced. */
-  get awaitsAnswer(): boolean {
-    return this.stopWaiting !== null;
+  /** True while the socket may be dead: until the server has answered the question, or the socket is replaced. */
+  get isDoubted(): boolean {
+    return this.pings.some(({ endsDoubt }) => endsDoubt);
   }
 
   get bufferedAmount(): number {
@@ -77,13 +75,11 @@ export class ReconnectingSocket {
   }
 
   connect(): void {
-    this.isWanted = true;
     if (!this.isOpen && !this.isConnecting) this.open();
   }
 
   /** Closes for good, without calling `onClose`. */
   close(): void {
-    this.isWanted = false;
     this.detach();
   }
 
@@ -98,40 +94,31 @@ export class ReconnectingSocket {
     }
   }
 
-  ping(): void {
+  ping(endsDoubt = false): void {
     if (!this.write(PING)) return;
-    this.pingedAt.push(this.clock.monotonic());
+    this.pings.push({ at: this.clock.monotonic(), endsDoubt });
     this.onPing();
   }
 
-  /** Asks the server for an answer, and replaces the socket when none comes. */
+  /** To be called when the connection is needed and may be dead: asks the server, or tries again sooner. */
   verify(): void {
-    if (this.awaitsAnswer) return;
-    if (!this.isOpen) this.reconnectNow();
-    else if (this.pongSeen) this.awaitAnswer();
-    this.ping();
+    const early = this.retryMs / 4 - this.sinceOpening;
+    if (!this.isWaiting) {
+      if (!this.isDoubted) this.doubt();
+    } else if (early <= 0) this.open();
+    else {
+      this.stopTimer?.();
+      this.stopTimer = this.clock.setTimer(early, () => this.open());
+    }
   }
 
-  /** To be called when the server has to answer: the socket is replaced unless it soon does. */
-  awaitAnswer(): void {
-    const patience = Math.max(ANSWERED_BY_MS, this.patienceMs);
-    this.stopWaiting ??= this.clock.setTimer(patience, () => this.replace());
-  }
-
-  /**
-   * Reconnects without the usual wait: attempts that failed or got stuck for lack of a network say nothing about the
-   * server.
-   */
+  /** To be called when there may be another network: what failed for lack of one says nothing about the server. */
   networkReturned(): void {
     this.resetRetries();
-    const isStuck = this.isConnecting && this.sinceOpen >= STUCK_AFTER_MS;
-    if (this.stopRetry || isStuck) this.replace();
-    else this.verify();
-  }
-
-  /** Replaces the socket at once, unless it was opened only just now. */
-  reconnectNow(): void {
-    if (this.isWanted && !this.isConnecting && this.sinceOpen >= RECONNECT_GUARD_MS) this.replace();
+    if (this.isWaiting) this.open();
+    else if (this.socket && !this.isIn && this.sinceOpening >= OPENING_BEAT_MS) this.replace();
+    // The answer to an earlier question may have waited in the phone.
+    else this.doubt();
   }
 
   /** To be called once a connection has proved to work. */
@@ -143,107 +130,121 @@ export class ReconnectingSocket {
     return this.socket?.readyState === 'connecting';
   }
 
-  private get sinceOpen(): number {
-    return this.clock.monotonic() - this.lastOpenAt;
+  /** Whether the socket is open, and the server owes nothing but answers to pings. */
+  private get isIn(): boolean {
+    return this.isOpen && !this.options.mustAnswer();
   }
 
-  private replace(): void {
-    log.warn(`[${this.options.name}] no server traffic — forcing reconnect`);
-    this.resetRetries();
-    this.lose();
-    // `onClose` may have closed the connection for good.
-    if (this.isWanted) this.open();
+  private get isWaiting(): boolean {
+    return this.stopTimer !== null && this.socket === null;
+  }
+
+  private get sinceOpening(): number {
+    return this.clock.monotonic() - this.openedAt;
   }
 
   private open(): void {
-    const { name, url, openSocket } = this.options;
+    const { name, url, openSocket, pingIntervalMs } = this.options;
     this.detach();
-    this.lastOpenAt = this.clock.monotonic();
-    this.pingedAt = [];
+    this.openedAt = this.clock.monotonic();
     log.info(`[${name}] connecting to ${url}`);
     let socket: Socket;
     try {
       socket = openSocket(url);
     } catch {
-      this.retryLater();
+      this.openIn(this.retryMs);
       return;
     }
     this.socket = socket;
-    this.startHeartbeat();
+    this.beatEvery(Math.max(OPENING_BEAT_MS, this.answerMs));
     socket.onOpen = () => {
       log.info(`[${name}] open`);
-      this.patienceMs = this.sinceOpen;
-      this.startHeartbeat();
+      this.beatEvery(pingIntervalMs);
       this.onOpen();
+      this.ping();
     };
     socket.onMessage = (text) => this.receive(text);
     socket.onError = () => socket.close();
     socket.onClose = () => {
       log.info(`[${name}] close`);
-      this.lose();
-      this.retryLater();
+      this.lose(this.retryMs);
     };
   }
 
   private receive(text: string): void {
-    this.missedPings = 0;
-    if (this.stopWaiting) {
-      this.stopWaiting();
-      this.stopWaiting = null;
-      this.onAnswer();
-    }
     const frame = jsonObject(text);
-    if (typeof frame?.type !== 'string') return;
-    if (frame.type !== 'pong') {
-      this.onFrame(frame as Frame);
-      return;
-    }
-    this.pongSeen = true;
-    const now = this.clock.monotonic();
-    this.patienceMs = 2 * (now - (this.pingedAt.shift() ?? now));
+    if (frame?.type === 'pong') this.receivePong();
+    else if (typeof frame?.type === 'string') this.onFrame(frame as Frame);
+    if (this.isIn) this.missedBeats = 0;
+    // A server that answers, but is too busy for a sign-in, gets longer for the next one.
+    else if (frame?.type === 'pong' && this.retryMs > this.options.firstRetryMs)
+      this.missedBeats = Math.max(0, this.missedBeats - 0.5);
+  }
+
+  private doubt(): void {
+    if (!this.isIn || !this.answersPings) return;
+    this.ping(true);
+    this.beatEvery(Math.max(DOUBT_BEAT_MS, this.answerMs));
+  }
+
+  private receivePong(): void {
+    const ping = this.pings.shift();
+    this.answersPings = true;
+    // Behind a later ping, or when the page has stood still, the time says nothing about the line.
+    if (ping && this.pings.length === 0)
+      this.answerMs = Math.min(this.clock.monotonic() - ping.at, this.options.pingIntervalMs);
     this.onPong();
+    if (!ping?.endsDoubt || this.isDoubted) return;
+    this.beatEvery(this.options.pingIntervalMs);
+    this.onAnswer();
   }
 
-  private get isDead(): boolean {
-    if (this.isConnecting) return this.sinceOpen > OPENED_BY_MS;
-    if (!this.pongSeen && !this.options.mustAnswer?.()) return false;
-    return this.missedPings >= MISSED_PINGS_LIMIT;
+  private beatEvery(ms: number): void {
+    this.stopTimer?.();
+    this.missedBeats = 0;
+    this.stopTimer = this.clock.setTicker(ms, () => this.beat());
   }
 
-  private startHeartbeat(): void {
-    this.stopHeartbeat?.();
-    this.missedPings = 0;
-    this.stopHeartbeat = this.clock.setTicker(this.options.pingIntervalMs, () => {
-      if (this.isDead) {
-        this.replace();
-        return;
-      }
-      this.missedPings++;
+  private beat(): void {
+    const isOwed = !this.isIn || this.answersPings;
+    if (isOwed && ++this.missedBeats >= LAST_BEAT) {
+      if (this.isConnecting) this.answerMs = SLOW_OPENING_BEAT_MS;
+      this.replace();
+    } else {
+      // Also in doubt: a server that answers no pings before the sign-in is always one answer behind.
       this.ping();
-      this.onHeartbeat();
-    });
+      if (!this.isDoubted) this.onHeartbeat();
+    }
   }
 
-  private retryLater(): void {
-    if (!this.isWanted) return;
-    this.stopRetry = this.clock.setTimer(this.retryMs, () => this.open());
-    this.retryMs = Math.min(this.retryMs * 2, this.options.longestRetryMs);
+  private replace(): void {
+    log.warn(`[${this.options.name}] no server traffic — forcing reconnect`);
+    this.lose(0);
   }
 
-  private lose(): void {
-    const unanswered = this.awaitsAnswer;
-    if (this.detach()) this.onClose(unanswered);
+  private lose(waitMs: number): void {
+    const { isDoubted } = this;
+    this.detach();
+    this.openIn(waitMs);
+    // It may close the connection for good.
+    this.onClose(isDoubted);
   }
 
-  /** Drops the socket, its later events and all timers; false when there was no socket. */
-  private detach(): boolean {
-    this.stopHeartbeat?.();
-    this.stopRetry?.();
-    this.stopWaiting?.();
-    this.stopHeartbeat = this.stopRetry = this.stopWaiting = null;
+  private openIn(ms: number): void {
+    const { firstRetryMs, longestRetryMs } = this.options;
+    // After a restart of the server, not all phones come back at the same moment.
+    const chanceMs = (Math.random() * Math.max(0, ms - firstRetryMs)) / 4;
+    this.stopTimer = this.clock.setTimer(ms - chanceMs, () => this.open());
+    this.retryMs = Math.min(this.retryMs * 2, longestRetryMs);
+  }
+
+  /** Drops the socket, its later events and its timer. */
+  private detach(): void {
+    this.stopTimer?.();
+    this.stopTimer = null;
+    this.pings = [];
     const { socket } = this;
     this.socket = null;
     if (socket) abandonSocket(socket);
-    return socket !== null;
   }
 }

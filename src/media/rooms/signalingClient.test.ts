@@ -35,7 +35,9 @@ test('every new socket joins again, and what is sent in between is lost', async 
   await clock.advance(1);
   last().accept();
   client.send({ type: 'offer' });
-  expect(sockets.map(({ frames }) => frames)).toEqual(Array(2).fill([{ type: 'join', room: 'r' }]));
+  expect(sockets.map(({ frames }) => frames)).toEqual(
+    Array(2).fill([{ type: 'join', room: 'r' }, { type: 'ping' }]),
+  );
   expect(heard).toEqual(['open', 'close', 'open']);
   last().deliver({ type: 'peers' });
   client.send({ type: 'offer' });
@@ -69,13 +71,12 @@ test('only a server that once answered is given up for its silence, whatever the
   expect(heard).toEqual(['open', 'peers', 'close']);
 
   // A new socket isn't replaced at once.
-  client.reconnectNow();
+  client.networkReturned();
   last().accept();
-  client.reconnectNow();
+  client.networkReturned();
   expect(sockets).toHaveLength(2);
-  await clock.advance(3000);
   client.onClose = () => client.close();
-  client.reconnectNow();
+  await clock.advance(18_000);
   expect([sockets.length, clock.pending]).toEqual([2, 0]);
 });
 
@@ -94,23 +95,35 @@ test('a line that dies before the very first answer to a join is replaced, and o
   await clock.advance(18_000);
   expect(sockets).toHaveLength(3);
   last().accept();
-  expect(last().frames).toEqual([{ type: 'join', room: 'r' }]);
+  expect(last().frames[0]).toEqual({ type: 'join', room: 'r' });
+  // A server that goes on answering pings may have lost the join.
+  for (let pings = 0; pings < 3; pings++) {
+    last().deliver({ type: 'pong' });
+    await clock.advance(6000);
+  }
+  expect(sockets).toHaveLength(4);
   client.close();
 });
 
 test('a socket that was open before it was needed, and has died since, is replaced soon after the join', async () => {
   const { clock, sockets, last, client, heard } = setUp();
+  const { onOpen } = client;
+  client.onOpen = () => {};
   client.connect();
   last().accept();
+  last().deliver({ type: 'pong' });
   await clock.advance(4000);
+  client.onOpen = onOpen;
   client.connect();
   await clock.advance(3000);
   expect(sockets).toHaveLength(2);
   last().accept();
   last().deliver({ type: 'peers' });
+  last().deliver({ type: 'pong' });
   client.connect();
+  last().deliver({ type: 'pong' });
   await clock.advance(4000);
-  expect([sockets.length, heard]).toEqual([2, ['open', 'open', 'close', 'open', 'peers', 'open']]);
+  expect([sockets.length, heard]).toEqual([2, ['open', 'close', 'open', 'peers', 'open']]);
   client.close();
   expect(clock.pending).toBe(0);
 });
@@ -133,6 +146,7 @@ test('after a change of network only a socket that no longer answers is replaced
   const { clock, sockets, last, client } = setUp();
   client.connect();
   last().accept();
+  last().deliver({ type: 'peers' });
   last().deliver({ type: 'pong' });
   for (const answers of [true, false]) {
     await clock.advance(1000);
@@ -144,11 +158,15 @@ test('after a change of network only a socket that no longer answers is replaced
     await clock.advance(500);
   }
   expect(sockets).toHaveLength(2);
-  await clock.advance(45_000);
+  await clock.advance(14_999);
   client.networkReturned();
   expect(sockets).toHaveLength(2);
-  await clock.advance(6000);
+  await clock.advance(1);
+  client.networkReturned();
+  await clock.advance(44_999);
   expect(sockets).toHaveLength(3);
+  await clock.advance(1);
+  expect(sockets).toHaveLength(4);
   client.close();
   expect(clock.pending).toBe(0);
 });

@@ -41,7 +41,6 @@ export class SignalingClient {
       pingIntervalMs: PING_INTERVAL_MS,
       firstRetryMs: RETRY_MS,
       longestRetryMs: RETRY_MS,
-      // Not all servers answer pings, but all answer a join.
       mustAnswer: () => this.hasJoined && !this.isInRoom,
     });
     this.socket.onOpen = () => {
@@ -58,8 +57,9 @@ export class SignalingClient {
       this.socket.connect();
       return;
     }
+    // It may have died since.
+    this.socket.verify();
     this.onOpen();
-    if (!this.isInRoom) this.socket.awaitAnswer();
   }
 
   /** Closes for good, without calling `onClose`. */
@@ -87,20 +87,11 @@ export class SignalingClient {
 
   /** To be called when the device may have another network: the socket may still use the last one. */
   networkReturned(): void {
-    this.socket.verify();
-  }
-
-  /** Replaces the socket at once, unless it was opened only just now. */
-  reconnectNow(): void {
-    this.socket.reconnectNow();
+    this.socket.networkReturned();
   }
 
   private receive(frame: Frame): void {
-    if (frame.type === 'peers') {
-      this.isInRoom = true;
-      // The heartbeat would ask later, and until a ping is answered, nothing tells a dead socket from a silent server.
-      this.socket.ping();
-    }
+    if (frame.type === 'peers') this.isInRoom = true;
     // Each connection brings dozens of ICE candidates.
     if (frame.type !== 'ice') log.info(`[signaling] recv ${frame.type}`);
     try {
