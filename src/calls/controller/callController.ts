@@ -164,8 +164,10 @@ export function createCallController(gateway: Gateway, invites: CallInvites, hos
     if (ring && ring.roomId === call.log?.roomId) {
       // The ring belongs to the call that is running now.
       clearIncomingCall();
-    } else if (ring && !crossed.take(ring) && ringToAutoDecline(ring, call.isOn) && !call.checkAlone()) {
-      refuseRing(ring, 'busy');
+    } else if (ring && !crossed.take(ring) && ringToAutoDecline(ring, call.isOn)) {
+      // The friend was cut off from this very call, and calls again. With others, it goes on.
+      if (call.log?.withUserId === ring.from.userId && !call.log.group) call.leave();
+      else if (!call.checkAlone()) refuseRing(ring, 'busy');
     }
     const { incomingCall, untold } = invites.api;
     // Not while another call rings: the notice would seem to be about that one, and disappear with the answer.

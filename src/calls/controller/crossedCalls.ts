@@ -1,5 +1,6 @@
 // Two people who call one another at the same moment meet in one of the two rooms.
 import type { CallInvites, IncomingCall } from '../callInvites';
+import { isPresent } from './participants';
 import type { RunningCall } from './runningCall';
 
 /** The room in which the two meet, and the other room, whose invitation still rings on somebody's devices. */
@@ -23,7 +24,7 @@ export class CrossedCalls {
   take(ring: IncomingCall): boolean {
     const { log, state } = this.call;
     const withUserId = ring.from.userId;
-    const isHere = Array.from(state.participants.values(), ({ userId }) => userId).includes(withUserId);
+    const isHere = isPresent(state.participants, withUserId);
     if (log?.withUserId !== withUserId || !(isHere || state.phase === 'ringing-out')) return false;
     const { clearIncomingCall, declineCall } = this.invites.api;
     clearIncomingCall();

@@ -529,6 +529,30 @@ describe('alone in a call between two', () => {
     await endsAfter(50_000);
   });
 
+  test.each([
+    ['and of whom the room has told', () => leaves()],
+    ['and of whom it hasn’t', () => device.mesh.callbacks.onPeerConnectionState('p1', 'failed')],
+  ])('a friend who was cut off %s rings here when she calls again', (_, cutOff) => {
+    cutOff();
+    device.sent();
+    ring('ann', 'r2');
+    expect([device.call.phase, device.calls.ringing.get()?.roomId, spoken()]).toEqual([
+      'idle',
+      'r2',
+      ['dm-call-leave', 'outgoing answered 0'],
+    ]);
+    device.call.declineIncoming();
+  });
+
+  test('a friend who was cut off from a call of three, and calls again, is turned away', () => {
+    device.meet('p2', 'ben');
+    leaves();
+    device.sent();
+    ring('ann', 'r2');
+    expect([device.call.phase, spoken()]).toEqual(['active', ['call-decline', 'incoming missed 0']]);
+    device.call.leave();
+  });
+
   test('it waits longer for a phone that restarts, but not for one that won’t come back', async () => {
     restarts();
     await later(100_000);
