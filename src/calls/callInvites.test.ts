@@ -124,18 +124,18 @@ describe('the record of a call', () => {
     roomId: 'r',
     direction: 'outgoing',
     kind: 'voice',
-    connectedAt: null,
+    metAt: null,
     talkingSince: null,
     group: false,
   };
   test.each([
-    ['an answered call, rounded up', { connectedAt: 1, talkingSince: 500 }, ['answered', 60]],
-    ['a clock that was set back', { connectedAt: 1, talkingSince: 90_000 }, ['answered', 0]],
-    ['devices that could not be connected', { connectedAt: 1 }, ['answered', 0]],
+    ['an answered call, rounded up', { metAt: 1, talkingSince: 500 }, ['answered', 60]],
+    ['a clock that was set back', { metAt: 1, talkingSince: 90_000 }, ['answered', 0]],
+    ['devices that could not be connected', { metAt: 1 }, ['answered', 0]],
     ['nobody came', {}, ['missed', 0]],
     ['joined a call that others had left', { joined: true }, null],
     ['an invitation that never connected', { direction: 'incoming' }, null],
-    ['a call that became a group’s', { connectedAt: 1, group: true }, null],
+    ['a call that became a group’s', { metAt: 1, group: true }, null],
   ] as const)('%s', (_, change, expected) => {
     const record = concludedCallLog({ ...log, ...change }, 60_000);
     expect(record && [record.outcome, record.durationSec]).toEqual(expected);
@@ -143,9 +143,9 @@ describe('the record of a call', () => {
 
   test('follows who is in the room', () => {
     expect(callLogRosterUpdate(log, 0, 7)).toBeNull();
-    expect(callLogRosterUpdate(log, 1, 7)).toEqual({ connectedAt: 7, group: false });
-    expect(callLogRosterUpdate({ connectedAt: 7, group: false }, 2, 9)).toEqual({
-      connectedAt: 7,
+    expect(callLogRosterUpdate(log, 1, 7)).toEqual({ metAt: 7, group: false });
+    expect(callLogRosterUpdate({ metAt: 7, group: false }, 2, 9)).toEqual({
+      metAt: 7,
       group: true,
     });
   });
@@ -153,7 +153,7 @@ describe('the record of a call', () => {
   test('says declined only for the call that rang', () => {
     expect(remoteDeclinedCallLog(log, 'r')?.outcome).toBe('declined');
     expect(remoteDeclinedCallLog(log, 'other')).toBeNull();
-    expect(remoteDeclinedCallLog({ ...log, connectedAt: 1 }, 'r')).toBeNull();
+    expect(remoteDeclinedCallLog({ ...log, metAt: 1 }, 'r')).toBeNull();
   });
 });
 

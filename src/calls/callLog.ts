@@ -20,7 +20,7 @@ export interface LiveCallLog {
   readonly direction: CallDirection;
   readonly kind: CallKind;
   /** When somebody else came into the room. */
-  readonly connectedAt: number | null;
+  readonly metAt: number | null;
   /** When the devices were connected, so that people could talk. That may fail although both are in the room. */
   readonly talkingSince: number | null;
   /** True once two other people were in the room at the same time; such a call leaves no record. */
@@ -39,13 +39,13 @@ export type RingEnd = 'declined' | 'busy' | 'timeout' | 'cancelled';
 
 /** The changes of the log when people join or leave; null when there are none. */
 export function callLogRosterUpdate(
-  log: Pick<LiveCallLog, 'connectedAt' | 'group'>,
+  log: Pick<LiveCallLog, 'metAt' | 'group'>,
   others: number,
   now: number,
-): Pick<LiveCallLog, 'connectedAt' | 'group'> | null {
+): Pick<LiveCallLog, 'metAt' | 'group'> | null {
   const group = log.group || others > 1;
-  const connectedAt = log.connectedAt ?? (others > 0 ? now : null);
-  return group === log.group && connectedAt === log.connectedAt ? null : { connectedAt, group };
+  const metAt = log.metAt ?? (others > 0 ? now : null);
+  return group === log.group && metAt === log.metAt ? null : { metAt, group };
 }
 
 const unanswered = (
@@ -64,8 +64,8 @@ const unanswered = (
 /** The record of a call that ends here; null when there is nothing to record. */
 export function concludedCallLog(log: LiveCallLog | null, now: number): CallLogRecord | null {
   if (!log || log.group) return null;
-  const { withUserId, roomId, direction, kind, connectedAt, talkingSince } = log;
-  if (connectedAt !== null) {
+  const { withUserId, roomId, direction, kind, metAt, talkingSince } = log;
+  if (metAt !== null) {
     const durationSec = Math.max(0, Math.round((now - (talkingSince ?? now)) / 1000));
     return { withUserId, roomId, direction, kind, outcome: 'answered', durationSec };
   }
@@ -74,7 +74,7 @@ export function concludedCallLog(log: LiveCallLog | null, now: number): CallLogR
 
 /** The record of a call that the other side declined before it connected. */
 export const remoteDeclinedCallLog = (log: LiveCallLog | null, roomId: string): CallLogRecord | null =>
-  log && log.roomId === roomId && log.connectedAt === null ? unanswered(log, 'outgoing', 'declined') : null;
+  log && log.roomId === roomId && log.metAt === null ? unanswered(log, 'outgoing', 'declined') : null;
 
 export const ringCallLog = ({ from, roomId, kind }: Ring, end: RingEnd): CallLogRecord =>
   unanswered(

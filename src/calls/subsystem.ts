@@ -13,14 +13,14 @@ import { callTitle } from './callTitle';
 import { type AudioHosts, createAudioSession } from './controller/audioSession';
 import { type ControllerHosts, createCallController } from './controller/callController';
 import { CallService, callServiceTypes } from './controller/callService';
-import { ConnectedSince } from './controller/connectedSince';
+import { LastTalk } from './controller/lastTalk';
 import type { MobileCall } from './controller/types';
 import { createRinging } from './ringing';
 import { ScreenNews } from './screenNews';
 import { callSends } from './sends';
 
 export interface CallHosts
-  extends Omit<ControllerHosts & AudioHosts, 'deviceEvents' | 'connection' | 'connectedSince'> {
+  extends Omit<ControllerHosts & AudioHosts, 'deviceEvents' | 'connection' | 'lastTalk'> {
   readonly secureStore: SecureStore;
   readonly deviceEvents: DeviceEvents;
   readonly connection: () => GatewayConnection;
@@ -33,8 +33,8 @@ export function createCalls(gateway: Gateway, hosts: CallHosts) {
   const { sender, selfIdRef, clock, syncs } = gateway;
   const told: CallInvitesOptions = { send: sender(callSends), selfIdRef, clock };
   const invites = createCallInvites(told);
-  const connectedSince = new ConnectedSince(hosts.secureStore);
-  const controller = createCallController(gateway, invites, { ...hosts, connectedSince });
+  const lastTalk = new LastTalk(hosts.secureStore);
+  const controller = createCallController(gateway, invites, { ...hosts, lastTalk });
   // The invites and the controller need one another. The invites read these callbacks only when they call them, so they
   // can be added afterwards.
   Object.assign(told, controller.answers);
@@ -62,8 +62,8 @@ export function createCalls(gateway: Gateway, hosts: CallHosts) {
 
   const subsystem = {
     synchronisers: { calls: invites },
-    restore: () => void connectedSince.restore(),
-    forget: () => connectedSince.forget(),
+    restore: () => void lastTalk.restore(),
+    forget: () => lastTalk.forget(),
     isAtWork: () => call.get().phase !== 'idle' || invites.api.incomingCall !== null,
   } satisfies Subsystem;
   const news = new ScreenNews(call, clock);

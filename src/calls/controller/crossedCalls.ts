@@ -50,7 +50,7 @@ export class CrossedCalls {
     if (!crossing) return;
     const { log } = this.call;
     const isOver = log?.roomId !== crossing.roomId;
-    if (!isOver && log.connectedAt === null) return;
+    if (!isOver && log.metAt === null) return;
     this.crossing = null;
     const { withUserId, otherRoom, theirs } = crossing;
     // The person who was called ends the ringing: cancelled by the caller, it would count as a missed call.

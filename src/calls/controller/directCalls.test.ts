@@ -132,7 +132,7 @@ describe('a call that this phone places', () => {
   test('is not answered by one’s own tablet', async () => {
     await callAnn();
     device.meet('p1', 'me');
-    expect(device.call).toMatchObject({ phase: 'ringing-out', connectedAt: null });
+    expect(device.call).toMatchObject({ phase: 'ringing-out', metAt: null });
     await later(63_000);
     expect(spoken()).toEqual(gaveUp);
   });

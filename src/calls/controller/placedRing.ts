@@ -27,7 +27,7 @@ export function answersToRing(parts: PlacedRingParts) {
     call.log?.direction === 'outgoing' &&
     call.log.withUserId === toUserId &&
     call.log.roomId === roomId &&
-    call.log.connectedAt === null;
+    call.log.metAt === null;
 
   return {
     onCallDeclined(_byUserId, roomId) {

@@ -26,9 +26,9 @@ test('a voice channel and a group are joined and left by name, and never end by 
   ]);
   device.call.joinVoiceChannel({ id: 'k' }, { id: 'c', kind: 'voice', roomId: 'r' });
   device.call.joinGroupCall({ id: 'g', roomId: 'r2' });
-  expect(device.call).toMatchObject({ voiceChannel: { channelId: 'c' }, groupCall: null, connectedAt: null });
+  expect(device.call).toMatchObject({ voiceChannel: { channelId: 'c' }, groupCall: null, metAt: null });
   device.rooms.last().accept();
-  expect(device.call.connectedAt).toBe(device.clock.now());
+  expect(device.call.metAt).toBe(device.clock.now());
   device.meet('p1', 'ann');
   device.mesh.callbacks.onPeerLeft('p1', 'ann');
   await later(600_000);

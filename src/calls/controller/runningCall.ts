@@ -20,8 +20,8 @@ import {
 import { AloneRule } from './aloneRule';
 import { CallCamera, type CallCameraHosts } from './callCamera';
 import { CallRoom, type RoomHosts } from './callRoom';
-import type { ConnectedSince } from './connectedSince';
 import { Countdown } from './countdown';
+import type { LastTalk } from './lastTalk';
 import { connectedOnes, countOthers } from './participants';
 import { type CallState, NO_CALL } from './types';
 
@@ -40,7 +40,7 @@ export interface RunningCallHosts extends Omit<RoomHosts, 'clock' | 'mediaStream
   readonly notices: Pick<NoticeBoard, 'showNotice' | 'dismiss'>;
   readonly session: Readable<CallAccount>;
   readonly prefs: Readable<AppPrefs>;
-  readonly connectedSince: ConnectedSince;
+  readonly lastTalk: LastTalk;
   readonly connection: () => Pick<
     GatewayConnection,
     'features' | 'getIceServers' | 'getSessionId' | 'verifyLiveness'
@@ -52,7 +52,7 @@ export interface CallStart {
   /** What kind of call it is, and with whom. */
   readonly about: Partial<CallState>;
   /** Only for a call between two people. */
-  readonly log?: Omit<LiveCallLog, 'roomId' | 'connectedAt' | 'talkingSince' | 'group'>;
+  readonly log?: Omit<LiveCallLog, 'roomId' | 'metAt' | 'talkingSince' | 'group'>;
   /** Tells the server that this device has left the call. */
   readonly sayLeave?: () => void;
   /** Called if nobody else is in the room of a joined call. Without it, the call ends with a notice. */
@@ -168,7 +168,7 @@ export class RunningCall {
     // A notice on how the last call ended would seem to be about this one.
     this.hosts.notices.dismiss();
     this.started = start;
-    this.liveLog = log ? { ...log, roomId, connectedAt: null, talkingSince: null, group: false } : null;
+    this.liveLog = log ? { ...log, roomId, metAt: null, talkingSince: null, group: false } : null;
     batch(() => {
       this.store.set({ ...NO_CALL, phase: 'active', ...about });
       if (this.state.phase === 'ringing-out') {
@@ -212,7 +212,7 @@ export class RunningCall {
     this.liveLog = null;
     this.invitation = null;
     batch(() => {
-      if (log && invitation === 'sent' && log.connectedAt === null) {
+      if (log && invitation === 'sent' && log.metAt === null) {
         this.invites.api.cancelCall(log.withUserId, log.roomId);
       }
       started?.sayLeave?.();
@@ -236,7 +236,7 @@ export class RunningCall {
   endWithoutCaller(): void {
     const { liveLog: log } = this;
     // The caller was in the room for a moment while hanging up. Nobody has talked, so the call was missed.
-    const hasMet = log?.direction === 'incoming' && log.connectedAt !== null;
+    const hasMet = log?.direction === 'incoming' && log.metAt !== null;
     const record = hasMet ? ringCallLog({ ...log, from: { userId: log.withUserId } }, 'cancelled') : null;
     this.end(`${this.state.withFriend?.displayName || 'The caller'} is no longer there.`, record);
   }
@@ -265,7 +265,7 @@ export class RunningCall {
     if (this.state.phase !== 'ringing-out') this.ringOut.stop();
     const isEmpty =
       cameSecond(this.liveLog) &&
-      this.liveLog.connectedAt === null &&
+      this.liveLog.metAt === null &&
       this.state.connStatus === 'connected' &&
       !this.alone.isExpecting &&
       others === 0;
@@ -278,7 +278,7 @@ export class RunningCall {
     this.alone.follow({
       others,
       oneToOne: this.state.withFriend !== null,
-      connected: this.state.connectedAt !== null,
+      connected: this.state.metAt !== null,
       enabled: this.hosts.prefs.get().autoLeaveWhenAlone,
     });
     patch(this.store, { isFriendAwaited: this.alone.isExpecting });
@@ -289,24 +289,23 @@ export class RunningCall {
     const { liveLog: log, state, gateway } = this;
     return (
       cameSecond(log) &&
-      log.connectedAt !== null &&
-      gateway.clock.now() - log.connectedAt < MET_MS &&
+      log.metAt !== null &&
+      gateway.clock.now() - log.metAt < MET_MS &&
       countOthers(state.participants, gateway.selfIdRef.current) === 0
     );
   }
 
   private followRoster(others: number): void {
-    const { phase, connectedAt, connStatus, participants } = this.state;
+    const { phase, metAt, connStatus, participants } = this.state;
     const now = this.gateway.clock.now();
     const { liveLog: log } = this;
     if (log) {
       const canTalk = countOthers(connectedOnes(participants), this.gateway.selfIdRef.current) > 0;
-      const talkingSince =
-        log.talkingSince ?? (canTalk ? this.hosts.connectedSince.of(log.roomId, now) : null);
+      const talkingSince = log.talkingSince ?? (canTalk ? this.hosts.lastTalk.since(log.roomId, now) : null);
       this.liveLog = { ...log, ...callLogRosterUpdate(log, others, now), talkingSince };
-      patch(this.store, { connectedAt: this.liveLog.connectedAt, talkingSince });
-    } else if (connectedAt === null && connStatus === 'connected') {
-      patch(this.store, { connectedAt: now, talkingSince: now });
+      patch(this.store, { metAt: this.liveLog.metAt, talkingSince });
+    } else if (metAt === null && connStatus === 'connected') {
+      patch(this.store, { metAt: now, talkingSince: now });
     }
     if (phase === 'ringing-out' && others > 0) patch(this.store, { phase: 'active' });
   }

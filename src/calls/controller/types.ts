@@ -43,8 +43,8 @@ export interface CallState {
   readonly groupCall: { readonly groupId: string } | null;
   readonly eventCall: EventCallBinding | null;
   readonly activeEventCall: ActiveEventCall | null;
-  /** When somebody else came into a one-to-one call, or this phone into another one. */
-  readonly connectedAt: number | null;
+  /** When somebody else came into a one-to-one call, or this phone into a room where others may be. */
+  readonly metAt: number | null;
   /** Since when the call's time is counted. */
   readonly talkingSince: number | null;
   /** By the id of their connection, in the order in which they joined. */
@@ -94,7 +94,7 @@ export const NO_CALL: CallState = {
   groupCall: null,
   eventCall: null,
   activeEventCall: null,
-  connectedAt: null,
+  metAt: null,
   talkingSince: null,
   participants: new Map(),
   connStatus: 'connecting',

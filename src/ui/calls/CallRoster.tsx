@@ -12,7 +12,7 @@ import { colors, space, typeScale } from '../theme';
 import { absenceLine, tileSpokenName } from './callTexts';
 import { ConnectionNote, MicOffMark } from './PersonMarks';
 
-type DirectCall = Pick<CallState, 'phase' | 'isFriendAwaited' | 'connectedAt'>;
+type DirectCall = Pick<CallState, 'phase' | 'isFriendAwaited' | 'metAt'>;
 
 interface CallRosterProps {
   readonly call: DirectCall & Pick<CallState, 'withFriend' | 'groupCall'>;

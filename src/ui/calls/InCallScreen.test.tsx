@@ -65,7 +65,7 @@ test.each(['without a picture', 'with the own camera on'])(
     const own =
       picture === 'without a picture' ? {} : { cameraOn: true, cameraStream: samplePicture('teal') };
     const call = (more: Partial<MobileCall>) => sampleCall([], { withFriend, ...own, ...more });
-    const { update } = await show(call({ connectedAt: null }));
+    const { update } = await show(call({ metAt: null }));
     await expect.element(page.getByText('Connecting…')).toBeVisible();
     await update(call({ isFriendAwaited: true }));
     await expect.element(page.getByText('Reconnecting…')).toBeVisible();

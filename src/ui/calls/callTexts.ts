@@ -35,12 +35,12 @@ export function statusLine(
 
 /** Why the friend isn't there; null while their phone rings. */
 export function absenceLine(
-  { phase, isFriendAwaited, connectedAt }: Pick<CallState, 'phase' | 'isFriendAwaited' | 'connectedAt'>,
+  { phase, isFriendAwaited, metAt }: Pick<CallState, 'phase' | 'isFriendAwaited' | 'metAt'>,
   name: string,
 ): string | null {
   if (phase === 'ringing-out') return null;
   if (isFriendAwaited) return connStateLabel('disconnected');
-  return connectedAt === null ? connStateLabel('connecting') : `${name} isn't in the call any more.`;
+  return metAt === null ? connStateLabel('connecting') : `${name} isn't in the call any more.`;
 }
 
 /**
@@ -48,7 +48,7 @@ export function absenceLine(
  * connected.
  */
 export const silenceLine = ({ withFriend, participants, connStatus, ...call }: CallState): string | null =>
-  withFriend && participants.size === 0 && connStatus === 'connected' && call.connectedAt !== null
+  withFriend && participants.size === 0 && connStatus === 'connected' && call.metAt !== null
     ? absenceLine(call, withFriend.displayName)
     : null;
 

@@ -41,7 +41,7 @@ export const sampleCall = (
   notify: nothing,
   phase: 'active',
   connStatus: 'connected',
-  connectedAt: Date.now(),
+  metAt: Date.now(),
   talkingSince: Date.now(),
   participants: new Map(people.map((person) => [person.id, person])),
   ...more,

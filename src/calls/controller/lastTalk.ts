@@ -2,8 +2,8 @@ import type { SecureStore } from '../../platform/secureStore';
 import { createStoreCell } from '../../state/storeCell';
 import { jsonObject } from '../../vocabulary/jsonObject';
 
-/** Since when people could talk in the last one-to-one call; saved, as a person who restarts the app returns to that call. */
-export class ConnectedSince {
+/** When people could first talk in the last one-to-one call. Saved, as a person who restarts the app returns to that call. */
+export class LastTalk {
   private readonly cell;
   private last: { readonly roomId: string; readonly at: number } | null = null;
 
@@ -12,7 +12,7 @@ export class ConnectedSince {
   }
 
   /** To be called while this phone is connected with somebody else's. */
-  of(roomId: string, now: number): number {
+  since(roomId: string, now: number): number {
     if (this.last?.roomId !== roomId) {
       this.last = { roomId, at: now };
       void this.cell.write(JSON.stringify(this.last));
