@@ -3,6 +3,8 @@ import { BUTTONS, buttonOf, isOfFinger, refusePresses } from './unmeantPresses';
 
 /** How long a finger takes to reach the screen. Its tap is meant for what was there when it set out. */
 const ON_ITS_WAY_MS = 300;
+/** A busy phone may handle a tap this late. Meanwhile, the rows may change more than once. */
+const LATEST_TAP_MS = 3000;
 
 /** Where the buttons of a list were until it changed by itself. */
 interface Standing {
@@ -83,7 +85,8 @@ export function followRows(list: unknown): MovedRows {
       const places = [...list.querySelectorAll<HTMLElement>(BUTTONS)].map(
         (button) => [button, button.getBoundingClientRect()] as const,
       );
-      earlier = [...earlier.filter((standing) => standing.until > until - ON_ITS_WAY_MS), { until, places }];
+      const since = until - ON_ITS_WAY_MS - LATEST_TAP_MS;
+      earlier = [...earlier.filter((standing) => standing.until > since), { until, places }];
     },
     end() {
       letAll();

@@ -87,6 +87,17 @@ test('a finger held down while rows change places presses the row it came down o
   expect(press.mock.calls).toEqual([['Ann']]);
 });
 
+test('a tap that a busy phone handles late, after several changes, presses the row it was meant for', async () => {
+  const press = vi.fn();
+  const { rerender } = await render(<List rows={['Ann', 'Ben', 'Cleo']} press={press} />);
+  touch(placeOf(1), 'pointerdown');
+  await rerender(<List rows={['Ben', 'Cleo']} press={press} />);
+  await new Promise((done) => setTimeout(done, 350));
+  await rerender(<List rows={['Ben', 'Cleo', 'Dora']} press={press} />);
+  touch(placeOf(1), 'click');
+  expect(press.mock.calls).toEqual([['Ben']]);
+});
+
 test('taps at the same spot accept one request after another as they move up', async () => {
   const press = vi.fn();
   const { rerender } = await render(<List rows={names} press={press} />);
