@@ -428,9 +428,14 @@ test('a busy person gets no message notifications, and what was read on another 
     { type: 'read-elsewhere', kind: 'group', id: 'g' },
     { type: 'read-elsewhere', kind: 'channel', id: 'general', communityId: 'club' },
   );
-  await vi.waitFor(() =>
-    expect(cancel.mock.calls.flat()).toEqual(expect.arrayContaining(['group:g', 'channel:club:general'])),
+  // The other device has read only what came before the last message.
+  deliver(
+    { type: 'read-elsewhere', kind: 'dm', id: 'ben', unread: 1 },
+    { type: 'read-elsewhere', kind: 'dm', id: 'ann' },
   );
+  await vi.waitFor(() => expect(cancel.mock.calls.flat()).toContain('dm:ann'));
+  expect(cancel.mock.calls.flat()).toEqual(expect.arrayContaining(['group:g', 'channel:club:general']));
+  expect(cancel.mock.calls.flat()).not.toContain('dm:ben');
 });
 
 test('the notifications of a conversation go with it', async () => {

@@ -116,8 +116,8 @@ export function createDmSync(options: DmSyncOptions) {
     },
     'read-elsewhere'(frame) {
       if (frame.kind !== 'dm') return;
-      threads.counts.onReadElsewhere(frame.id, frame);
-      options.onReadElsewhere?.(frame.id, frame.upToTs);
+      const left = threads.counts.onReadElsewhere(frame.id, frame);
+      if (!left.unread) options.onReadElsewhere?.(frame.id, frame.upToTs);
     },
     'dm-receipt'(frame) {
       const { byUserId, upToTs, readAt } = frame;

@@ -167,8 +167,8 @@ export function createGroupSync(options: GroupSyncOptions) {
     'group-pins': (frame) => threads.pins.set(frame.groupId, frame.messages),
     'read-elsewhere'(frame) {
       if (frame.kind !== 'group') return;
-      threads.counts.onReadElsewhere(frame.id, frame);
-      options.onGroupReadElsewhere?.(frame.id, frame.upToTs);
+      const left = threads.counts.onReadElsewhere(frame.id, frame);
+      if (!left.unread) options.onGroupReadElsewhere?.(frame.id, frame.upToTs);
     },
     'group-receipt': (frame) => threads.onReceipt(frame.groupId, frame.userId, frame.upToTs),
     'group-rejected': (frame) => threads.pending.onRejected(frame.clientNonce, frame.reason),

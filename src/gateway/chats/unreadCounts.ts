@@ -88,9 +88,11 @@ export class UnreadCounts {
     return this.unread.get(key) ? this.marks.get(key)?.upToTs : undefined;
   }
 
-  onReadElsewhere(key: string, frame: { readonly unread?: number; readonly mentionUnread?: number }): void {
+  /** Returns what is still unread. */
+  onReadElsewhere(key: string, frame: Parameters<typeof badgesAfterRead>[0]) {
     const left = badgesAfterRead(frame);
     this.lower(key, left.unread, left.mention);
+    return left;
   }
 
   /** Lowers the counts to these, never raises them; an absent one changes nothing. */

@@ -57,8 +57,9 @@ export function createChannels(options: ChannelsOptions) {
     'channel-receipt': (frame) => threads.onReceipt(frame.channelId, frame.userId, frame.upToTs),
     'read-elsewhere'(frame) {
       if (frame.kind !== 'channel') return;
-      threads.counts.onReadElsewhere(frame.id, frame);
-      options.onReadElsewhere(frame.communityId ?? '', frame.id, frame.upToTs);
+      const left = threads.counts.onReadElsewhere(frame.id, frame);
+      // Only mentions have notifications.
+      if (!left.mention) options.onReadElsewhere(frame.communityId ?? '', frame.id, frame.upToTs);
     },
   };
 

@@ -239,7 +239,7 @@ export class SecretThreads {
   }
 
   readElsewhere(peerId: string, upToTs: number, unread = 0): void {
-    this.parts.onReadElsewhere(peerId, upToTs);
+    if (!unread) this.parts.onReadElsewhere(peerId, upToTs);
     this.setUnread(peerId, unread);
   }
 
