@@ -1,11 +1,11 @@
-// A hidden page and its service worker hear of each message in ways of their own: in any order, minutes apart, twice, or
-// not at all.
+// Plays a hidden phone with chance and a fake clock. Its page and its service worker hear of each message in ways of
+// their own: in any order, minutes apart, twice, or not at all. The person has to hear each message once.
 import { expect, test } from 'vitest';
 import { createNotificationDisplay } from '../account/notices/notifications';
 import type { KnownTag } from '../account/notices/notificationTags';
-import { createFakeClock } from '../platform/doubles/clock';
+import { createFakeClock, type FakeClock } from '../platform/doubles/clock';
 import { pick, seededDice } from '../platform/doubles/dice';
-import { createFakeNotifications } from '../platform/doubles/notifications';
+import { createFakeNotifications, type FakeNotifications } from '../platform/doubles/notifications';
 import type { Notifications } from '../platform/notifications';
 import { createNews } from './news';
 
@@ -19,133 +19,162 @@ interface Message {
   readonly tag: KnownTag;
   readonly body: string;
   readonly sentAt: number;
+  /** Whether the person has heard of it, or needs no notification any more. */
   isTold: boolean;
   sounds: number;
-  /** How often its push message came when the app could no longer know that it was told. */
-  latePushes: number;
+  /** How often the phone heard of it when nothing on the screen said any more that it was told. */
+  echoes: number;
 }
 
-/** What goes wrong in a random hour of a phone. */
-async function live(seed: number): Promise<string[]> {
-  const roll = seededDice(seed);
-  const clock = createFakeClock();
-  const system = createFakeNotifications();
-  const start = clock.now();
-  /** By how much the server's clock is ahead of the phone's. */
-  const ahead = pick(roll, [0, 4000]);
-  const faults: string[] = [];
+/** What the person sees and hears, and what they may complain of. */
+function createPerson(system: FakeNotifications, clock: FakeClock) {
   const messages: Message[] = [];
-  const shownAt = new Map<string, number>();
-  const soundedAt = new Map<string, number>();
+  const complaints: string[] = [];
+  const start = clock.now();
+  /** When each notification was last put up, and when it last made a sound. */
+  const [shownAt, soundedAt] = [new Map<string, number>(), new Map<string, number>()];
 
-  const fault = (what: string, { tag, body, sentAt }: Message) =>
-    faults.push(`${seed}: ${what}: ${tag} "${body}" of ${sentAt - start}, at ${clock.now() - start}`);
   const isRecent = (times: ReadonlyMap<string, number>, tag: string, ms: number) =>
     clock.now() - (times.get(tag) ?? 0) < ms;
-  /** Whether the notification that stands there says the same. */
-  const stands = ({ tag, body }: Message) => {
+  const complain = (what: string, { tag, body, sentAt }: Message) =>
+    complaints.push(`${what}: ${tag} "${body}" of ${sentAt - start}, at ${clock.now() - start}`);
+  const sees = ({ tag, body }: Message) => {
     const { standsFor = [] } = system.shown.get(tag) ?? {};
     return isRecent(shownAt, tag, SAME_WORDS_MS) && standsFor.some((text) => text.endsWith(`\n${body}`));
   };
-  const expectTold = (message: Message) => {
-    message.isTold ||= stands(message);
-    if (isHidden && !message.isTold) fault('never told', message);
-  };
 
-  /** The notifications as somebody finds them who has heard of these messages. */
-  const watched = (real: Notifications, heard: readonly Message[]): Notifications => ({
-    ...real,
-    async display(content, revise) {
-      if (!(await real.display(content, revise))) return false;
-      const { id, body, silent } = system.told.at(-1)!;
-      shownAt.set(id, clock.now());
-      for (const message of messages) if (message.tag === id) message.isTold = true;
-      if (silent) return true;
-      const message = heard.findLast((one) => one.tag === id && one.body === body)!;
-      message.sounds++;
-      if (message.sounds > 1 + message.latePushes) fault('told twice', message);
-      if (isRecent(soundedAt, id, AT_ONCE_MS)) fault('two sounds at once', message);
-      soundedAt.set(id, clock.now());
-      return true;
+  return {
+    complaints,
+    /** A friend writes to them. */
+    newMessage(tag: KnownTag, body: string): Message {
+      const isTold = isRecent(shownAt, tag, AT_ONCE_MS);
+      const message = { tag, body, sentAt: clock.now(), isTold, sounds: 0, echoes: 0 };
+      messages.push(message);
+      return message;
     },
-  });
+    /** To be called when the phone hears of a message late or once more. */
+    noteEcho(message: Message) {
+      if (message.isTold && !sees(message)) message.echoes++;
+    },
+    /** To be called when the phone has done all that it does for a message. */
+    check(message: Message) {
+      message.isTold ||= sees(message);
+      if (!message.isTold) complain('never told', message);
+    },
+    /** Reads the messages in the app, or in one conversation on another device. */
+    read(tag?: KnownTag) {
+      for (const message of messages) if (!tag || message.tag === tag) message.isTold = true;
+    },
+    /** A notification is gone. What it told of since that time may be told once more. */
+    lose(tag: KnownTag, since = clock.now()) {
+      soundedAt.delete(tag);
+      for (const message of messages) if (message.tag === tag && message.sentAt > since) message.echoes++;
+    },
+    /** The notifications as a page or a worker finds them that has heard of these messages. */
+    watch: (real: Notifications, heard: readonly Message[]): Notifications => ({
+      ...real,
+      async display(content, revise) {
+        if (!(await real.display(content, revise))) return false;
+        const { id, body, silent } = system.told.at(-1)!;
+        // Nobody notices what changes without a sound, unless they have just been called to look.
+        const isNoticed = !silent || isRecent(shownAt, id, AT_ONCE_MS);
+        for (const message of messages) if (isNoticed && message.tag === id) message.isTold = true;
+        shownAt.set(id, clock.now());
+        if (silent) return true;
+        const message = heard.findLast((one) => one.tag === id && one.body === body)!;
+        message.sounds++;
+        if (message.sounds > 1 + message.echoes) complain('told twice', message);
+        if (isRecent(soundedAt, id, AT_ONCE_MS)) complain('two sounds at once', message);
+        soundedAt.set(id, clock.now());
+        return true;
+      },
+    }),
+  };
+}
 
+type Person = ReturnType<typeof createPerson>;
+
+/** The system may stop a hidden page for a while: all that it missed then happens at once. */
+function openPage(person: Person, system: FakeNotifications, clock: FakeClock, clockDiffers: number) {
+  const heard: Message[] = [];
+  let waiting: (() => void)[] | null = null;
+  const run = (work: () => void) => {
+    if (waiting) waiting.push(work);
+    else work();
+  };
+  const setTimer = (ms: number, fn: () => void) => {
+    let isStopped = false;
+    clock.setTimer(ms, () => run(() => isStopped || fn()));
+    return () => {
+      isStopped = true;
+    };
+  };
+  const found: Notifications = {
+    ...person.watch(system, heard),
+    onShownByWorker: (listener) => system.onShownByWorker((shown) => run(() => listener(shown))),
+  };
+  const display = createNotificationDisplay(found, { ...clock, setTimer });
+  return {
+    run,
+    display,
+    isAwake: () => waiting === null,
+    freeze() {
+      waiting ??= [];
+    },
+    wake() {
+      const missed = waiting ?? [];
+      waiting = null;
+      for (const work of missed) work();
+    },
+    hear(message: Message, isNews = true) {
+      const { tag, body, sentAt } = message;
+      const content = { title: 'Title', body, sentAt: sentAt + clockDiffers };
+      heard.push(message);
+      if (isNews) display.scheduleMessageNotification(tag, content);
+      const isNewest = () => heard.findLast((one) => one.tag === tag) === message;
+      setTimer(1600, () => clock.setTimer(10, () => isNewest() && person.check(message)));
+    },
+  };
+}
+
+/** Returns what the person complains of after a random hour. */
+async function live(seed: number): Promise<readonly string[]> {
+  const roll = seededDice(seed);
+  const clock = createFakeClock();
+  const system = createFakeNotifications();
+  const person = createPerson(system, clock);
+  /** By how much the server's clock is ahead of the phone's. */
+  const clockDiffers = pick(roll, [0, 4000]);
   let isHidden = false;
-  let hasLine = true;
-  /** The server sends push messages only while it takes the app for hidden or closed. */
-  let sendsPushes = false;
-  let missed: Message[] = [];
-
   const appState = { current: () => (isHidden ? 'background' : 'active') };
   const parts: object = { clock, appState, notices: {}, mutes: {} };
   const news = createNews(parts as Parameters<typeof createNews>[0]);
 
-  function openPage() {
-    let isFrozen = false;
-    let waiting: (() => void)[] = [];
-    const run = (work: () => void) => {
-      if (isFrozen) waiting.push(work);
-      else work();
-    };
-    const heard: Message[] = [];
-    const ofPage: Notifications = {
-      ...watched(system, heard),
-      onShownByWorker: (listener) => system.onShownByWorker((shown) => run(() => listener(shown))),
-    };
-    const setTimer = (ms: number, fn: () => void) => {
-      let isStopped = false;
-      clock.setTimer(ms, () => run(() => isStopped || fn()));
-      return () => {
-        isStopped = true;
-      };
-    };
-    const display = createNotificationDisplay(ofPage, { ...clock, setTimer });
-    return {
-      isAwake: () => !isFrozen,
-      comeToFront: () => display.cancelMessageNotifications(),
-      freeze() {
-        isFrozen = true;
-      },
-      wake() {
-        isFrozen = false;
-        for (const work of waiting.splice(0)) work();
-      },
-      end() {
-        isFrozen = true;
-        waiting = [];
-      },
-      hear: (message: Message, isNews = true) =>
-        run(() => {
-          if (!isHidden) return;
-          const { tag, body, sentAt } = message;
-          heard.push(message);
-          if (isNews)
-            display.scheduleMessageNotification(tag, { title: 'Title', body, sentAt: sentAt + ahead });
-          const check = () => {
-            if (heard.findLast((one) => one.tag === tag) === message) expectTold(message);
-          };
-          setTimer(1600, () => clock.setTimer(10, check));
-        }),
-    };
-  }
-  let page: ReturnType<typeof openPage> | null = openPage();
+  const open = () => openPage(person, system, clock, clockDiffers);
+  let page: ReturnType<typeof open> | null = open();
+  let hasLine = true;
+  /** The server sends push messages only while it takes the app for hidden or closed. */
+  let sendsPushes = false;
+  /** What came while there was no line. */
+  let missed: Message[] = [];
 
+  /** The service worker starts anew for each push message. */
+  const worker = (heard: readonly Message[] = []) =>
+    createNotificationDisplay(person.watch(system.inWorker(), heard), clock);
   const takePush = async (message: Message) => {
     if (!isHidden) return;
-    if (message.isTold && !stands(message)) message.latePushes++;
-    const worker = createNotificationDisplay(watched(system.inWorker(), [message]), clock);
-    await worker.displayMessageNotification(message.tag, 'Title', message.body);
-    expectTold(message);
+    person.noteEcho(message);
+    await worker([message]).displayMessageNotification(message.tag, 'Title', message.body);
+    person.check(message);
   };
 
   const deeds = {
     send() {
       const tag = pick(roll, TAGS);
-      const body = pick(roll, ['Secret message', 'ok', `text ${messages.length}`]);
-      const isTold = !isHidden || isRecent(shownAt, tag, AT_ONCE_MS);
-      const message = { tag, body, sentAt: clock.now(), isTold, sounds: 0, latePushes: 0 };
-      messages.push(message);
-      if (hasLine && page) page.hear(message);
+      const message = person.newMessage(tag, pick(roll, ['Secret message', 'ok', `text ${clock.now()}`]));
+      if (!isHidden) message.isTold = true;
+      const own = page;
+      if (hasLine && own) own.run(() => isHidden && own.hear(message));
       else missed.push(message);
       if (!sendsPushes) return;
       const delays = pick(roll, [[300], [300], [800], [1400], [4000], [300, 2000], [90_000], []]);
@@ -155,16 +184,16 @@ async function live(seed: number): Promise<string[]> {
       isHidden = true;
       if (hasLine) sendsPushes = true;
     },
-    async open() {
-      page ??= openPage();
+    async comeBack() {
+      page ??= open();
       isHidden = false;
-      const cleared = page.comeToFront();
+      const cleared = page.display.cancelMessageNotifications();
       page.wake();
       deeds.connect();
       sendsPushes = false;
-      for (const message of messages) message.isTold = true;
+      person.read();
       await cleared;
-      soundedAt.clear();
+      for (const tag of TAGS) person.lose(tag);
     },
     breakLine() {
       hasLine = false;
@@ -179,7 +208,7 @@ async function live(seed: number): Promise<string[]> {
       sendsPushes = isHidden;
       for (const tag of TAGS) {
         const last = missed.findLast((one) => one.tag === tag);
-        if (last) page.hear(last, news.hearsOfMissed());
+        if (last && isHidden) page.hear(last, news.hearsOfMissed());
       }
       missed = [];
     },
@@ -189,15 +218,28 @@ async function live(seed: number): Promise<string[]> {
     wake: () => page?.wake(),
     kill() {
       if (!isHidden) return;
-      page?.end();
+      page?.freeze();
       page = null;
       hasLine = false;
       sendsPushes = true;
     },
+    readElsewhere() {
+      const tag = pick(roll, TAGS);
+      const readAt = clock.now();
+      const clearedBy = (display: Pick<ReturnType<typeof worker>, 'cancelMessageNotification'>) => () => {
+        void display.cancelMessageNotification(tag);
+        // It may have told of something newer already.
+        person.lose(tag, readAt);
+      };
+      person.read(tag);
+      missed = missed.filter((message) => message.tag !== tag);
+      if (hasLine && page) page.run(clearedBy(page.display));
+      if (sendsPushes) clock.setTimer(300, clearedBy(worker()));
+    },
     swipe() {
       const tag = pick(roll, TAGS);
       system.shown.delete(tag);
-      soundedAt.delete(tag);
+      person.lose(tag);
     },
   };
   const { send, hide, connect, swipe } = deeds;
@@ -206,11 +248,11 @@ async function live(seed: number): Promise<string[]> {
     await pick(roll, often)();
     await clock.advance(pick(roll, [100, 500, 2000, 10_000, 60_000]));
   }
-  return faults;
+  return person.complaints.map((one) => `${seed}: ${one}`);
 }
 
 test('each message is told while nobody has the app in front of them, once, and a burst with one sound', async () => {
-  const faults: string[] = [];
-  for (let seed = 1; seed <= 500; seed++) faults.push(...(await live(seed)));
-  expect(faults).toEqual([]);
+  const complaints: string[] = [];
+  for (let seed = 1; seed <= 500; seed++) complaints.push(...(await live(seed)));
+  expect(complaints).toEqual([]);
 });

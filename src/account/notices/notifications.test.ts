@@ -130,6 +130,23 @@ test('each missed call is told, however soon somebody calls again', async () => 
   expect(system.told).toHaveLength(2);
 });
 
+type Display = ReturnType<typeof setUp>['display'];
+test.each<[string, (by: Display, title: string) => Promise<unknown>]>([
+  ['missed call', (by) => by.displayMissedCall('ann', 'Ann')],
+  ['event', (by, title) => by.displayEventNotification('event:c:e', title, 'Starting now')],
+  ['time notice', (by, title) => by.displayTimeNotification('time:c:r', title, '')],
+])('a %s is told once, and the next one also by the page alone', async (_, tell) => {
+  const { clock, system, display: page } = setUp();
+  const worker = createNotificationDisplay(system.inWorker(), clock);
+  await tell(worker, 'first');
+  await system.cancel([...system.shown.keys()][0]!);
+  await tell(page, 'first');
+  expect(system.told).toHaveLength(1);
+  await clock.advance(60_000);
+  await tell(page, 'second');
+  expect(system.told).toHaveLength(2);
+});
+
 test('an event that starts is told once, even when it was swiped away', async () => {
   const { clock, system, display } = setUp();
   const start = async (title = 'Standup') => {

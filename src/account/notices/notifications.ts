@@ -63,6 +63,7 @@ export interface MessageNews extends Omit<Alert, 'id'> {
 interface Telling extends Partial<NotificationContent> {
   /** How long the same text is no news while it stands there. */
   readonly windowMs: number;
+  /** Absent for news that bears no time: it counts from when the phone hears of it. */
   readonly sentAt?: number | undefined;
   /** The texts that it makes out of date. Absent for a push message, which may itself be out of date. */
   readonly older?: readonly string[];
@@ -129,7 +130,7 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
   const tell = (
     channel: typeof MESSAGES,
     alert: Alert,
-    { windowMs, sentAt = 0, older, ...more }: Telling,
+    { windowMs, sentAt = clock.now(), older, ...more }: Telling,
   ) => {
     const text = textOf(alert);
     return display(channel, alert, { ...more, standsFor: [...(older ?? []), text] }, (shown) => {
@@ -169,11 +170,15 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
   const cancelMessage = (id: string) => {
     stopDelayed(id);
     shows.delete(id);
-    return run(() => system.cancel(id));
+    return run(() => {
+      shownByWorker.delete(id);
+      return system.cancel(id);
+    });
   };
 
   const cancelShown = (matches: (shown: { id: string; channelId: string }) => boolean) =>
     run(async () => {
+      shownByWorker.clear();
       const found = (await system.displayed()).filter((shown) => shown.id && matches(shown));
       await Promise.allSettled(found.map(({ id }) => system.cancel(id)));
     });
@@ -240,7 +245,6 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
     cancelMessageNotifications() {
       stopAllDelayed();
       shows.clear();
-      shownByWorker.clear();
       return cancelShown(({ channelId }) => channelId === MESSAGES.id || channelId === OLD_MESSAGES);
     },
 
@@ -300,7 +304,6 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
     clearNotifications() {
       stopAllDelayed();
       shows.clear();
-      shownByWorker.clear();
       void run(() => {
         events.clear();
         timeNotices.clear();
