@@ -230,6 +230,7 @@ test('nothing of an account is left for the next one, and the server hears of th
   phone.drafts.stashDraft('me|dm:ann', draft, () => {});
 
   await disk.secureStore.set('rozerivu.drafts.v1', 'what another window left');
+  await disk.secureStore.set('rozerivu.toldNews', 'what an earlier version left');
 
   const old = sockets.last();
   await phone.signOut();
@@ -241,6 +242,7 @@ test('nothing of an account is left for the next one, and the server hears of th
     phone.gateway.conversations.mutes.size,
   ]).toEqual([[], null, 0]);
   expect(await disk.secureStore.get('rozerivu.drafts.v1')).toBeNull();
+  expect(await disk.secureStore.get('rozerivu.toldNews')).toBeNull();
   // A composer whose screen closes only now still hands over its draft.
   phone.drafts.stashDraft('me|dm:ann', draft, () => {});
   expect(phone.drafts.peekDraft('me|dm:ann')).toBeNull();

@@ -308,6 +308,8 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
       navigation.go(() => AT_START);
       mutes.applyAll([]);
       void clearNotifications();
+      // Earlier versions kept the texts of the last notifications there.
+      secureStore.delete('rozerivu.toldNews').catch(() => {});
     },
     setSignedIn(signedIn) {
       if (signedIn) links.arrive();
