@@ -10,10 +10,15 @@ export function notePending<T>(work: Promise<T>): Promise<T> {
   return work;
 }
 
-/** Resolves when nothing is under way any more, not even what followed on the work before it. */
-export async function pendingDone(): Promise<void> {
+type Work = readonly Promise<unknown>[];
+
+export const pendingNow = (): Work => [...pending];
+
+/** Resolves when nothing but `others` is under way any more, not even what followed on the work before it. */
+export async function pendingDone(others: Work = []): Promise<void> {
+  const left = () => pendingNow().filter((work) => !others.includes(work));
   do {
-    await Promise.allSettled(pending);
+    await Promise.allSettled(left());
     await nextTask();
-  } while (pending.size > 0);
+  } while (left().length > 0);
 }

@@ -1,4 +1,4 @@
-import { pendingDone } from './pendingWork';
+import { pendingDone, pendingNow } from './pendingWork';
 
 /** The fields that the server has sent. */
 type PushData = Readonly<Record<string, string>>;
@@ -31,9 +31,12 @@ function dataOf(text = ''): PushData {
 /** To be called in the service worker, which passes its push messages on to `handle`. */
 export function receivePushMessages(handle: (data: PushData) => Promise<void>): void {
   worker.takePushMessage = async (text) => {
+    // A call may be ringing. It isn't waited for once more: Chrome looks for a notification at the end of each message,
+    // and when the ring is over, there is none.
+    const earlier = pendingNow();
     await handle(dataOf(text));
     // The system may end the worker as soon as the message counts as handled.
-    await pendingDone();
+    await pendingDone(earlier);
   };
 }
 

@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { seededDice } from './doubles/dice';
 import { createFakeNotifications, type FakeNotifications } from './doubles/notifications';
 import { notifications, RINGING } from './notifications';
+import { receivePushMessages } from './pushMessages';
 import { ringer } from './ringer.worker';
 
 let system: FakeNotifications;
@@ -52,9 +54,9 @@ test('a call whose end came before it doesn’t ring, the next one does', async 
   call('a');
   await afterSeconds(10);
   expect(system.told).toEqual([]);
-  call('b');
+  call('next');
   await afterSeconds(1);
-  expect(system.shown.get(RINGING)?.callTag).toBe('b');
+  expect(system.shown.get(RINGING)?.callTag).toBe('next');
 });
 
 test('a push message that the server repeats rings no call that was swiped away or is over', async () => {
@@ -74,6 +76,47 @@ test('a push message that the server repeats rings no call that was swiped away 
   call('repeated');
   await afterSeconds(1);
   expect(system.told).toHaveLength(3);
+});
+
+test('a repeated push message is over while the call’s notification stands there', async () => {
+  receivePushMessages(async () => call('long'));
+  const { takePushMessage } = globalThis as unknown as { takePushMessage(): Promise<void> };
+  const over: string[] = [];
+  for (const which of ['first', 'repeated']) {
+    void takePushMessage().then(() => over.push(which));
+    await afterSeconds(5);
+  }
+  expect([over, system.shown.size]).toEqual([['repeated'], 1]);
+});
+
+test('the first of two calls doesn’t come back with its next push message', async () => {
+  for (const tag of ['first', 'second', 'first']) {
+    call(tag);
+    await afterSeconds(1);
+  }
+  expect(system.shown.get(RINGING)?.callTag).toBe('second');
+});
+
+test('a phone rings exactly as long as the call does, in whatever order its push messages come', async () => {
+  for (let seed = 1; seed <= 100; seed++) {
+    const roll = seededDice(seed);
+    const tag = `${seed}`;
+    const seconds = 1 + roll(50);
+    // Each is up to four seconds late.
+    const receive = (sentAt: number, take: () => void) => setTimeout(take, sentAt * 1000 + roll(4000));
+    for (let sentAt = 0; sentAt < seconds; sentAt += 5) receive(sentAt, () => call(tag));
+    receive(seconds, () => ringer.cancel(tag));
+    for (let passed = 4; passed < seconds; passed += 4) {
+      const count = system.told.length;
+      await afterSeconds(4);
+      if (passed > 4)
+        expect(system.told.length, `call ${seed} after ${passed} seconds`).toBeGreaterThan(count);
+    }
+    await afterSeconds(12);
+    const count = system.told.length;
+    await afterSeconds(12);
+    expect([system.shown.size, system.told.length], `call ${seed} after its end`).toEqual([0, count]);
+  }
 });
 
 test('what another call has left behind keeps no call from ringing, and the end of that call doesn’t end it', async () => {

@@ -16,7 +16,8 @@ interface Ring {
 
 function createNotificationRinger(): Ringer {
   let ringing: Ring | null = null;
-  const endedAt = new Map<string, number>();
+  /** Until when the push messages of each call change nothing. */
+  const settledUntil = new Map<string, number>();
 
   async function ring(own: Ring): Promise<void> {
     const [title, body] = ['Incoming call', 'Tap to see who is calling'];
@@ -40,9 +41,9 @@ function createNotificationRinger(): Ringer {
 
   return {
     showIncomingCall(_name, tag, nonce, url, token) {
+      if (tag && Date.now() < (settledUntil.get(tag) ?? 0)) return;
       // Servers repeat the push message of a call that rings on, since each lets the worker run for some more seconds.
-      if (tag && ringing?.callTag === tag) return;
-      if (tag && Date.now() - (endedAt.get(tag) ?? 0) < OVERTAKEN_MS) return;
+      if (tag) settledUntil.set(tag, Number.POSITIVE_INFINITY);
       const own: Ring = {
         callTag: tag ?? '',
         decline: nonce && url ? { url, body: { nonce, token } } : undefined,
@@ -55,7 +56,8 @@ function createNotificationRinger(): Ringer {
         const shown = (await notifications.displayed()).find(({ id }) => id === RINGING);
         if (!tag || shown?.callTag === tag) await notifications.cancel(RINGING);
       };
-      if (tag) endedAt.set(tag, Date.now());
+      // Its caller may ring once more.
+      if (tag) settledUntil.set(tag, Date.now() + OVERTAKEN_MS);
       if (!tag || ringing?.callTag === tag) ringing = null;
       void notePending(end().catch(() => {}));
     },
