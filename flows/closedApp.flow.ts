@@ -166,12 +166,16 @@ test('a closed phone rings until the call is declined, missed or answered, and a
   await isQuiet();
   await button(ben, 'Hang up').click();
 
-  // The system ends the browser while it rings, and the phone never hears of the call's end.
+  // The system ends the browser while it rings. The next push message of the call rings on.
   await call();
   await phone.close();
+  const rings = phone.told.length;
+  await expect.poll(() => phone.told.length, { timeout: 15_000 }).toBeGreaterThan(rings + 1);
+  // It ends it again, and the phone never hears of the call's end.
   phone.service.isOnline = false;
+  await phone.close();
   await button(ben, 'Hang up').click();
-  const kept = () => pushMessagesIn(flow.server.world).map(({ data }) => data.t);
+  const kept = () => pushMessagesIn(flow.server.world).flatMap(({ data: { t } }) => (t === 'call' ? [] : t));
   await expect.poll(kept).toEqual(['dismiss', 'msg']);
   pushMessagesIn(flow.server.world).length = 0;
   phone.service.isOnline = true;

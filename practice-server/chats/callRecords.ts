@@ -32,6 +32,8 @@ export interface CallRecord {
   readonly declineNonce: string;
   /** The first answer ends the ringing; later ones don't count. */
   ring: 'on' | 'answered' | 'declined' | 'given-up';
+  /** When the last push message for it was sent. */
+  pushedAt: number;
   /** How long the caller has been gone while it rings. */
   awayMs: number;
   /** By user id. */

@@ -23,6 +23,8 @@ import { friendOf } from './chatRecords';
 
 /** How long a disconnected caller may take to come back before the ringing ends. */
 const CALLER_GRACE_MS = 8000;
+/** Android stops a browser some seconds after each push message, and the ring with it. */
+const PUSH_EVERY_MS = 5000;
 
 /** How a person can be rung at the moment. */
 function reachOf(userId: string, hub: Hub): string {
@@ -88,6 +90,16 @@ const directCall = (me: string, friend: string, roomId: string): Call => ({
   }),
 });
 
+function ringByPush(call: CallRecord, hub: Hub): void {
+  call.pushedAt = hub.world.now();
+  sendPush(call.calleeId, { t: 'call', c: call.callTag, d: call.declineNonce }, hub);
+}
+
+function ringOnByPush(call: CallRecord, now: number, hub: Hub): void {
+  if (call.ring !== 'on' || now - call.startedAt >= RING_TIMEOUT_MS) return;
+  if (now - call.pushedAt >= PUSH_EVERY_MS) ringByPush(call, hub);
+}
+
 /** Ends the ringing, also on phones that were rung by a push message. */
 function endRing(call: CallRecord, how: Exclude<CallRecord['ring'], 'on'>, hub: Hub): void {
   call.ring = how;
@@ -146,6 +158,7 @@ export const calls: Concern = {
         declineNonce: newToken(),
         reports: new Map(),
         ring: 'on',
+        pushedAt: 0,
         awayMs: 0,
       };
       call.ring = 'on';
@@ -153,7 +166,7 @@ export const calls: Concern = {
       callsIn(hub.world).set(roomId, call);
       dropCallback(them.id, me, hub);
       hub.push([them.id], invitation(call, hub));
-      sendPush(them.id, { t: 'call', c: call.callTag, d: call.declineNonce }, hub);
+      ringByPush(call, hub);
       from.send({ type: 'call-invite-reach', toUserId, roomId, reach: reachOf(them.id, hub) });
     },
     'call-cancel'(from, frame, hub) {
@@ -207,6 +220,7 @@ export const calls: Concern = {
   tick(hub, since, now) {
     for (const call of callsIn(hub.world).values()) {
       if (call.ring === 'on') followCaller(call, now - since, hub);
+      ringOnByPush(call, now, hub);
     }
     concludeReported(hub);
   },

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { openSealed } from '../../src/account/sealed';
 import type { CallEvent } from '../../src/vocabulary/callRows';
+import { calls } from '../chats/calls';
 import { type Practice, post, startPractice } from '../practiceDevice';
 import { pushMessagesIn } from './pushMessages';
 
@@ -73,12 +74,24 @@ test('a closed phone rings, can decline once without being signed in, and tells 
   await ada.next('call-invite-reach', ({ reach }) => reach === 'push');
   const [ring] = sent();
   expect(ring).toEqual({ token: 'closed', t: 'call', c: expect.any(String), d: expect.any(String) });
+  // Her app is in the call, or the server would soon take her for gone.
+  ada.send('dm-call-join', { withUserId: ben.id, roomId: 'room' });
+  await ada.settle();
+  /** What is sent at a time when the call would ring on. */
+  const sentAfter = (seconds: number) => {
+    practice.pass(seconds * 1000);
+    const now = practice.world.now();
+    calls.tick?.(practice.server.hub, now, now);
+    return sent();
+  };
+  expect([sentAfter(3), sentAfter(2), sentAfter(56)]).toEqual([[], [ring], []]);
   expect(await post(practice.server, '/call/decline', { nonce: 'another' })).toMatchObject({ status: 404 });
   const decline = () => post(practice.server, '/call/decline', { nonce: ring?.d });
   expect(await decline()).toMatchObject({ status: 200 });
   expect(await ada.next('call-declined')).toMatchObject({ roomId: 'room' });
   expect(sent()).toEqual([{ token: 'closed', t: 'dismiss', c: ring?.c }]);
   expect(await decline()).toMatchObject({ status: 404 });
+  expect(sentAfter(5)).toEqual([]);
 
   const call = { toUserId: ben.id, roomId: 'next' };
   ada.send('call-invite', { ...call, kind: 'voice' });
