@@ -63,13 +63,26 @@ test('a new person signs up, verifies, is asked for permissions once and stays s
   expect(await page.getByText('Dora').count()).toBe(0);
 });
 
-test('a browser that is too old says so, instead of loading the app again and again', async ({ flow }) => {
-  const page = await flow.phone({
-    expected: [/./],
-    beforeApp: () => Reflect.deleteProperty(Array.prototype, 'toSorted'),
-  });
-  await shown(page, 'This browser is too old for Rozerivu. Update it, or use another one.').waitFor();
-});
+test.for([
+  ['doesn’t know a method', () => Reflect.deleteProperty(Array.prototype, 'toSorted')],
+  [
+    'can’t look behind in a regular expression',
+    () => {
+      globalThis.RegExp = new Proxy(RegExp, {
+        construct(type, [pattern, flags]) {
+          if (/\(\?<[=!]/.test(pattern)) throw new SyntaxError('Invalid regular expression');
+          return new type(pattern, flags);
+        },
+      });
+    },
+  ],
+] as const)(
+  'a browser that %s is told to be too old, instead of loading the app again and again',
+  async ([, beforeApp], { flow }) => {
+    const page = await flow.phone({ expected: [/./], beforeApp });
+    await shown(page, 'This browser is too old for Rozerivu. Update it, or use another one.').waitFor();
+  },
+);
 
 test('a second window warns that a half-filled sign-up form starts again', async ({ flow }) => {
   const page = await flow.phone();

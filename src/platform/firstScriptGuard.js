@@ -1,8 +1,8 @@
 // Part of the built page itself. While a host is being updated, the app's first script may be missing or incomplete, or
 // the host's page may come in its place: then the page loads again until the script is there.
 addEventListener('load', async () => {
-  // Loading again doesn't help a browser that lacks what the scripts use; this is the newest of it.
-  if (!('toSorted' in [])) {
+  // Loading again doesn't help a browser that lacks what the scripts use.
+  if (isTooOld()) {
     document.body.textContent = 'This browser is too old for Rozerivu. Update it, or use another one.';
     document.body.style.cssText = 'padding: 32px; color: #e7eaf3; font: 18px sans-serif';
     return;
@@ -16,3 +16,15 @@ addEventListener('load', async () => {
     .catch(() => {});
   location.reload();
 });
+
+/** Checks for the newest of what the scripts use. */
+function isTooOld() {
+  // Safari knows this from 16.4 on. Not a literal, or an older one couldn't read this script either.
+  const lookbehind = '(?<=a)';
+  try {
+    new RegExp(lookbehind);
+    return !('toSorted' in []);
+  } catch {
+    return true;
+  }
+}
