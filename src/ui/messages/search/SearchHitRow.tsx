@@ -9,7 +9,13 @@ import { createStyles } from '../../createStyles';
 import { Icon, type IconName } from '../../Icon';
 import { Text, WrittenText } from '../../Text';
 import { chipTones, colors, iconSize, radius, space, typeScale } from '../../theme';
+import { bodyCopyText } from '../../thread/body/copyText';
 import { type HitGroup, searchSnippet } from './searchRows';
+
+/** As the conversation shows it, without the marks of bold text and the like. */
+const plainText = (body: string): string =>
+  // Spoilers first: a long text may have been cut off within one.
+  bodyCopyText(coverSpoilers(body), { mentions: [] }).plain;
 
 const ICONS: Record<HitGroup['kind'], IconName> = { dm: 'chat', group: 'friends', channel: 'hash' };
 
@@ -45,7 +51,7 @@ export const SearchHitRow = memo(function SearchHitRow({
   today,
   onOpen,
 }: SearchHitRowProps) {
-  const body = author === null ? BLOCKED_MESSAGE : coverSpoilers(hit.body);
+  const body = author === null ? BLOCKED_MESSAGE : plainText(hit.body);
   const { before, match, after } = searchSnippet(body, author === null ? '' : settled);
   const spoken = author === null ? `${body} in ${label}` : `${author} in ${label}: ${body}`;
   const closed = tag === null;

@@ -34,7 +34,7 @@ test('the first search is sent at once, later ones when the person pauses typing
   await expect.element(page.getByText('Searching…')).toBeVisible();
   await expect.poll(asked).toEqual(['bo', 'boat']);
 
-  const hit = { fromId: 'me', ts: 1, body: 'The boat' };
+  const hit = { fromId: 'me', ts: 1, body: 'The **boat**' };
   deliver({
     type: 'message-search-result',
     query: 'boat',
