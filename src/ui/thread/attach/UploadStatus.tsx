@@ -1,3 +1,5 @@
+import { WAITING_FOR_CONNECTION } from '../../../vocabulary/chat/pendingRows';
+import { useConnectionWait } from '../../controls/connectionWait';
 import { RowButton } from '../row/RowButton';
 import { RowStatus } from '../row/RowStatus';
 import { useThread } from '../threadContext';
@@ -8,8 +10,10 @@ import { useUploadProgress } from './useUpload';
 export function UploadStatus({ stopping }: { readonly stopping: boolean }) {
   const { conversation, draftKey } = useThread();
   const progress = useUploadProgress();
+  const waiting = useConnectionWait() && !stopping;
+  const label = waiting ? WAITING_FOR_CONNECTION : uploadLabel(progress, stopping);
   return (
-    <RowStatus label={uploadLabel(progress, stopping)} isSilent={!stopping}>
+    <RowStatus label={label} isSilent={!stopping && !waiting}>
       {!stopping && (
         <RowButton
           label="Cancel"

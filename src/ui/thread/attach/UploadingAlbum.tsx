@@ -1,6 +1,8 @@
 import { View } from 'react-native';
 import type { SendPreviewItem } from '../../../media/send/runningSends';
 import { formatBytes } from '../../../vocabulary/bytes';
+import { WAITING_FOR_CONNECTION } from '../../../vocabulary/chat/pendingRows';
+import { useConnectionWait } from '../../controls/connectionWait';
 import { createStyles } from '../../createStyles';
 import { space } from '../../theme';
 import { ProgressTrack } from '../media/filePieces';
@@ -13,6 +15,7 @@ export function UploadingAlbum({ items }: { readonly items: readonly SendPreview
   const images = items.filter(({ kind }) => kind === 'image');
   const others = items.filter(({ kind }) => kind !== 'image');
   const progress = useUploadProgress();
+  const waiting = useConnectionWait();
   return (
     <View testID="uploading-album" style={styles.album}>
       {images.length > 0 && (
@@ -31,7 +34,10 @@ export function UploadingAlbum({ items }: { readonly items: readonly SendPreview
           line={formatBytes(bytes)}
         />
       ))}
-      <ProgressTrack label="Uploading" fraction={uploadPercent(progress) / 100} />
+      <ProgressTrack
+        label={waiting ? WAITING_FOR_CONNECTION : 'Uploading'}
+        fraction={uploadPercent(progress) / 100}
+      />
     </View>
   );
 }

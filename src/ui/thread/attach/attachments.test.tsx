@@ -5,6 +5,7 @@ import { render } from 'vitest-browser-react';
 import { preparedImage, preparedVideo } from '../../../media/doubles/prepared';
 import type { PreparedFile, PreparedPicks, UploadResult } from '../../../media/types';
 import { patch } from '../../../state/store';
+import { ConnectionWaitContext } from '../../controls/connectionWait';
 import { ComposerModel } from '../composer/composerModel';
 import type { ThreadMessage } from '../conversation';
 import { sampleAttachment, sampleMedia } from '../doubles/sampleMedia';
@@ -74,12 +75,21 @@ test('a message takes the picked attachments along, shows its progress, and retu
   // Leaves the conversation with an unsent draft, and comes back.
   await field.fill('Look');
   await screen.unmount();
-  await render(thread);
+  const offline = (isOffline: boolean) => (
+    <ConnectionWaitContext value={isOffline}>{thread}</ConnectionWaitContext>
+  );
+  const { rerender } = await render(offline(true));
   await expect.element(page.getByTestId('tray-retention-1d')).toBeChecked();
   await page.getByTestId('composer-send').click();
   await expect.element(page.getByTestId('uploading-album')).toBeVisible();
   await expect.element(field).toHaveValue('');
   expect(upload.mock.lastCall).toMatchObject([{ ref: 'dm:ann', retention: '1d', items: [{ id: 'a' }] }]);
+  const waits = page
+    .getByTestId('uploading-album')
+    .getByRole('progressbar', { name: 'Waiting for connection…' });
+  await expect.element(waits).toBeVisible();
+  await expect.element(page.getByText('Waiting for connection…')).toBeVisible();
+  await rerender(offline(false));
   await expect.element(page.getByText('Uploading 0%')).toBeVisible();
 
   await field.fill('More soon');
