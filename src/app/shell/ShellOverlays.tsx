@@ -6,6 +6,7 @@ import { usePhone } from '../../phone/usePhone';
 import { useLateCode } from '../../state/hooks/useLateCode';
 import { useStore } from '../../state/hooks/useStore';
 import { unseenInPlace } from '../../ui/browserProps';
+import { column } from '../../ui/column';
 import { LateScreen } from '../../ui/controls/LateScreen';
 import { ScreenBoundary } from '../../ui/controls/ScreenBoundary';
 import { createStyles } from '../../ui/createStyles';
@@ -37,7 +38,7 @@ export function ShellOverlays({ children }: { readonly children: ReactNode }) {
   const { top } = useSafeInsets();
   return (
     // The bar of a call and the banner of an update move the whole page as they appear and disappear.
-    <MovingRows style={styles.shell}>
+    <MovingRows style={[styles.shell, column.screens]}>
       {stripShown && <TopStrip covered={sheetOpen} dimmed={reporting} />}
       <View style={[styles.body, stripShown && { marginTop: -top }]}>
         {/* What is covered is hidden from screen readers, too, and under a profile from the keyboard. */}

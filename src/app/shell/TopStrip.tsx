@@ -4,6 +4,7 @@ import { usePhone } from '../../phone/usePhone';
 import { useStore } from '../../state/hooks/useStore';
 import { CallBar } from '../../ui/calls/CallBar';
 import { callBarLabel, silenceLine } from '../../ui/calls/callTexts';
+import { column } from '../../ui/column';
 import { createStyles } from '../../ui/createStyles';
 import { NewlyShown } from '../../ui/overlays/NewlyShown';
 import { useSafeInsets } from '../../ui/safeArea';
@@ -35,7 +36,7 @@ export function TopStrip({ covered, dimmed }: TopStripProps) {
     <View aria-hidden={covered || dimmed} style={[styles.strip, dimmed && styles.untouchable]}>
       {hasCall && <Call topInset={top} />}
       {useHasUpdate() && <Update topInset={hasCall ? 0 : top} />}
-      {dimmed && <View style={styles.scrim} />}
+      {dimmed && <View style={[styles.scrim, column.outgrown]} />}
     </View>
   );
 }

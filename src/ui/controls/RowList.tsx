@@ -1,5 +1,6 @@
 import { Fragment, type ReactNode, useDeferredValue, useState } from 'react';
 import { ScrollView, type ScrollViewProps, useWindowDimensions, View } from 'react-native';
+import { column } from '../column';
 import { createStyles } from '../createStyles';
 import { MovingRows } from '../overlays/MovingRows';
 import { useKeptPlace } from './keptPlace';
@@ -35,6 +36,7 @@ export function RowList<Row>({ name, rows, keyOf, drawRow, header, empty, ...scr
       <ScrollView
         {...place}
         {...scroller}
+        style={column.scroller}
         onScroll={(event) => {
           onScroll(event);
           const next = downTo(event.nativeEvent.contentOffset.y + height);

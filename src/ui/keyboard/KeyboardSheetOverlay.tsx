@@ -1,5 +1,6 @@
 import { type ReactNode, useId } from 'react';
 import { Animated, ScrollView, View } from 'react-native';
+import { column } from '../column';
 import { createStyles } from '../createStyles';
 import { NewlyShown } from '../overlays/NewlyShown';
 import { useOpenOverlay } from '../overlays/openOverlays';
@@ -30,7 +31,7 @@ export function KeyboardSheetOverlay({ onClose, readFirst = false, children }: K
   return (
     <View
       ref={root}
-      style={styles.overlay}
+      style={[styles.overlay, column.outgrown]}
       accessibilityViewIsModal
       aria-modal
       role="dialog"

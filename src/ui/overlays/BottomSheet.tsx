@@ -8,6 +8,7 @@ import {
   View,
   type ViewStyle,
 } from 'react-native';
+import { column } from '../column';
 import { createStyles } from '../createStyles';
 import { useSafeInsets } from '../safeArea';
 import { colors, space } from '../theme';
@@ -64,7 +65,7 @@ export function BottomSheet({
       <View style={styles.window}>
         {/* Beside the panel instead of around it, so that touches on the panel don't close the sheet. Not a Pressable, which would take the focus. */}
         <View aria-hidden testID="sheet-backdrop" style={styles.backdrop} {...{ onClick: onClose }} />
-        <View style={[styles.panel, room, sheetStyle, entrance.slidesUp]}>
+        <View style={[column.content, styles.panel, room, sheetStyle, entrance.slidesUp]}>
           <View style={styles.grabber} />
           {scrollable ? (
             <ScrollView style={styles.scroll} keyboardShouldPersistTaps="handled">
@@ -85,9 +86,6 @@ const styles = createStyles({
   window: { flex: 1, justifyContent: 'flex-end' },
   backdrop: { position: 'absolute', top: 0, right: 0, bottom: 0, left: 0, backgroundColor: colors.scrim },
   panel: {
-    width: '100%',
-    maxWidth: 640,
-    alignSelf: 'center',
     backgroundColor: colors.bg,
     borderTopLeftRadius: 18,
     borderTopRightRadius: 18,

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { View } from 'react-native';
+import { column } from '../column';
 import { createStyles } from '../createStyles';
 import { useSafeInsets } from '../safeArea';
 import { colors } from '../theme';
@@ -28,7 +29,7 @@ export function ScreenWindow({ label, onClose, testID, children }: ScreenWindowP
           entrance.slidesUp,
         ]}
       >
-        {children}
+        <View style={[styles.content, column.screens]}>{children}</View>
       </View>
     </ModalWindow>
   );
@@ -36,4 +37,5 @@ export function ScreenWindow({ label, onClose, testID, children }: ScreenWindowP
 
 const styles = createStyles({
   screen: { flex: 1, backgroundColor: colors.bg },
+  content: { flex: 1, minHeight: 0 },
 });

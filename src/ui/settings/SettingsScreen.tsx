@@ -3,6 +3,7 @@ import { ScrollView, View } from 'react-native';
 import { usePhone } from '../../phone/usePhone';
 import { useFrameFirst } from '../../state/hooks/useFrameFirst';
 import { useStore } from '../../state/hooks/useStore';
+import { column } from '../column';
 import { IconButton } from '../controls/IconButton';
 import { createStyles } from '../createStyles';
 import { closeWithKeyboard } from '../keyboard/closeWithKeyboard';
@@ -44,8 +45,13 @@ export function SettingsScreen({ title, onClose, children }: SettingsScreenProps
         </Text>
       </View>
       <ScrollView
+        style={column.scroller}
         keyboardShouldPersistTaps="handled"
-        contentContainerStyle={[styles.content, { paddingBottom: Math.max(bottom, keyboard) + 32 }]}
+        contentContainerStyle={[
+          column.content,
+          styles.content,
+          { paddingBottom: Math.max(bottom, keyboard) + 32 },
+        ]}
       >
         {isFramed && children}
       </ScrollView>
@@ -69,9 +75,6 @@ const styles = createStyles({
   },
   title: { flex: 1, minWidth: 0, color: colors.text, fontSize: 20, fontWeight: '700' },
   content: {
-    width: '100%',
-    maxWidth: 640,
-    alignSelf: 'center',
     paddingHorizontal: space.lg,
     paddingTop: space.sm,
   },

@@ -9,6 +9,7 @@ import {
   CUSTOM_STATUS_PLACEMENT,
   customStatusLabel,
 } from '../../vocabulary/people/presence';
+import { column } from '../column';
 import { Avatar } from '../controls/Avatar';
 import { useKeptPlace } from '../controls/keptPlace';
 import { ScreenBoundary } from '../controls/ScreenBoundary';
@@ -46,7 +47,12 @@ export function YouScreen({ onSignOut }: { readonly onSignOut: () => void }) {
   return (
     <SettingsContext value={settings}>
       <TabHeader title="You" />
-      <ScrollView {...place} keyboardShouldPersistTaps="handled" contentContainerStyle={styles.page}>
+      <ScrollView
+        {...place}
+        style={column.scroller}
+        keyboardShouldPersistTaps="handled"
+        contentContainerStyle={[styles.page, column.content]}
+      >
         <OwnCard self={self} />
         <View style={styles.search}>
           <SearchField value={query} onChange={setQuery} placeholder="Search settings" />
@@ -194,9 +200,6 @@ function OpenPage({ page }: { readonly page: SettingsPage }) {
 
 const styles = createStyles({
   page: {
-    width: '100%',
-    maxWidth: 640,
-    alignSelf: 'center',
     flexGrow: 1,
     paddingTop: space.sm,
     paddingHorizontal: space.lg,

@@ -9,6 +9,7 @@ import { todayNow } from '../../time/approvals/requestCards';
 import { createMyTime, type MyTimeState } from '../../time/leave/myTime';
 import type { ClearMarks } from '../../time/places/clearMarks';
 import type { Community } from '../../vocabulary/community/communities';
+import { column } from '../column';
 import { ActionButton } from '../controls/ActionButton';
 import { createStyles } from '../createStyles';
 import { MovingRows } from '../overlays/MovingRows';
@@ -73,7 +74,10 @@ function MyTimePage(props: MyTimeScreenProps & Omit<DayWatchProps, 't' | 'isFill
       <ScreenHead title="My time" company={community.name} onBack={onBack} />
       {/* The cards grow as records arrive, and may move a button that acts at once under the finger. */}
       <MovingRows style={styles.cards}>
-        <ScrollView contentContainerStyle={[timeScreen.cards, { paddingBottom: insets.bottom + space.xl }]}>
+        <ScrollView
+          style={column.scroller}
+          contentContainerStyle={[timeScreen.cards, { paddingBottom: insets.bottom + space.xl }]}
+        >
           <LiveRegion>
             {t.staleAfterRetries && (
               <View style={styles.stale}>

@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import { View } from 'react-native';
 import { announce } from '../../platform/announce';
+import { column } from '../column';
 import { IconButton } from '../controls/IconButton';
 import { createStyles } from '../createStyles';
 import { Text } from '../Text';
@@ -40,9 +41,7 @@ export function ScreenHead({ title, company, onBack }: ScreenHeadProps) {
 export const timeScreen = createStyles({
   screen: { flex: 1, backgroundColor: colors.bg },
   cards: {
-    width: '100%',
-    maxWidth: 640,
-    alignSelf: 'center',
+    ...column.content,
     gap: space.md,
     paddingTop: space.md,
     paddingHorizontal: space.md,

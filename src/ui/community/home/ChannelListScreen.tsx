@@ -10,6 +10,7 @@ import type {
 } from '../../../vocabulary/community/communities';
 import { isCompanyCommunity } from '../../../vocabulary/community/communityKinds';
 import { hasPerm, type MyPerms, PERM, resolveMask } from '../../../vocabulary/community/permissions';
+import { column } from '../../column';
 import { ConnectionWaitLine } from '../../controls/connectionWait';
 import { useKeptPlace } from '../../controls/keptPlace';
 import { CountBadge } from '../../controls/listWidgets';
@@ -99,7 +100,7 @@ export function ChannelListScreen(props: ChannelListScreenProps) {
           channelIds={communityMuteChannelIds(channels)}
         />
       </View>
-      <ScrollView {...place} contentContainerStyle={styles.rows}>
+      <ScrollView {...place} style={[column.scroller, styles.scroller]} contentContainerStyle={styles.rows}>
         <CompanyRows {...props} />
         <EventsRow events={events} onPress={props.onOpenEvents} />
         <Section title="Text channels" channels={texts}>
@@ -225,6 +226,8 @@ const styles = createStyles({
   },
   texts: { flex: 1, minWidth: 0 },
   name: { color: colors.text, fontSize: 17, fontWeight: '700' },
+  // On the left, the list of communities is in the way.
+  scroller: { marginLeft: 0, paddingLeft: 0 },
   rows: { padding: space.sm, paddingBottom: space.xl },
   section: {
     paddingTop: space.lg,

@@ -7,6 +7,7 @@ import { useLatest } from '../../../state/hooks/useLatest';
 import { useMinute } from '../../../state/hooks/useMinute';
 import { SEND_ONCE_ONLINE } from '../../../vocabulary/chat/pendingRows';
 import type { Friend, ProfileTarget } from '../../../vocabulary/people/people';
+import { column } from '../../column';
 import { accentColor } from '../../controls/Avatar';
 import { createStyles } from '../../createStyles';
 import { KeyboardSheetOverlay } from '../../keyboard/KeyboardSheetOverlay';
@@ -85,6 +86,7 @@ export function ProfileScreen(props: ProfileScreenProps) {
       <View aria-hidden={reporting} style={styles.page}>
         <BackButton onPress={onBack} />
         <ScrollView
+          style={column.scroller}
           keyboardShouldPersistTaps="handled"
           contentContainerStyle={{ paddingBottom: bottom + 32 }}
         >

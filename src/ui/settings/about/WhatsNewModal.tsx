@@ -1,4 +1,5 @@
 import { ScrollView, View } from 'react-native';
+import { column } from '../../column';
 import { IconButton } from '../../controls/IconButton';
 import { createStyles } from '../../createStyles';
 import { ScreenWindow } from '../../overlays/ScreenWindow';
@@ -23,7 +24,10 @@ export function WhatsNewModal({ onClose }: { readonly onClose: () => void }) {
         </Text>
         <IconButton name="close" variant="plain" accessibilityLabel="Close what's new" onPress={onClose} />
       </View>
-      <ScrollView contentContainerStyle={[styles.list, { paddingBottom: bottom + 32 }]}>
+      <ScrollView
+        style={column.scroller}
+        contentContainerStyle={[column.content, styles.list, { paddingBottom: bottom + 32 }]}
+      >
         {entries.map(({ version, date, body }) => (
           <View key={version} style={styles.card}>
             <View style={styles.line}>
@@ -51,9 +55,6 @@ const styles = createStyles({
   },
   title: { flex: 1, color: colors.text, fontSize: 20, fontWeight: '700' },
   list: {
-    width: '100%',
-    maxWidth: 640,
-    alignSelf: 'center',
     gap: space.md,
     paddingHorizontal: space.lg,
     paddingTop: space.sm,

@@ -1,4 +1,5 @@
 import {
+  type CSSProperties,
   type ReactElement,
   type ReactNode,
   type Ref,
@@ -10,6 +11,7 @@ import {
 } from 'react';
 import { keepPlace } from '../../../platform/focus';
 import { useLatest } from '../../../state/hooks/useLatest';
+import { column } from '../../column';
 import { BottomView } from './bottomView';
 
 export interface BottomListHandle {
@@ -66,6 +68,7 @@ export function BottomList<Row>(props: BottomListProps<Row>) {
       onScroll={view.onScroll}
       onScrollEnd={view.onScrollEnd}
       style={{
+        ...(column.scroller as CSSProperties),
         flex: 1,
         minHeight: 0,
         display: 'flex',

@@ -2,6 +2,7 @@ import { useEffect, useMemo, useState } from 'react';
 import { ActivityIndicator, FlatList, Pressable, StyleSheet, View } from 'react-native';
 import { clipboard } from '../../../platform/clipboard';
 import type { Mention } from '../../../vocabulary/chat/messages';
+import { column } from '../../column';
 import { IconButton } from '../../controls/IconButton';
 import { createStyles } from '../../createStyles';
 import { ScreenWindow } from '../../overlays/ScreenWindow';
@@ -124,8 +125,8 @@ export function LongMessageSheet({ target, fetchFull, selfId, onClose, onCopied 
           keyExtractor={(_, i) => String(i)}
           initialNumToRender={6}
           windowSize={7}
-          style={styles.list}
-          contentContainerStyle={[styles.content, { paddingBottom: bottom + space.lg }]}
+          style={[column.scroller, styles.list]}
+          contentContainerStyle={[column.content, styles.content, { paddingBottom: bottom + space.lg }]}
           renderItem={({ item, index }: { item: LongChunk; index: number }) => (
             <View style={index > 0 && !item.tight && styles.apart}>
               <MessageMarkdown body={item.text} mentions={mentions} selfId={selfId} unclipped />
@@ -156,6 +157,6 @@ const styles = createStyles({
   retry: { minHeight: touch.min, justifyContent: 'center', paddingHorizontal: space.lg },
   retryText: { color: colors.accentText, fontSize: typeScale.title },
   list: { flex: 1 },
-  content: { width: '100%', maxWidth: 720, alignSelf: 'center', padding: space.lg },
+  content: { padding: space.lg },
   apart: { marginTop: space.md },
 });

@@ -10,6 +10,7 @@ import { createTimePresses } from '../../../time/requestPresses';
 import type { Community } from '../../../vocabulary/community/communities';
 import { type CalendarDay, dayKey } from '../../../vocabulary/dates/calendar';
 import { calendarDayLabel } from '../../../vocabulary/dates/timeLabels';
+import { column } from '../../column';
 import { ActionButton } from '../../controls/ActionButton';
 import { createStyles } from '../../createStyles';
 import { NewlyShown } from '../../overlays/NewlyShown';
@@ -82,7 +83,7 @@ export function ApprovalsScreen(props: ApprovalsScreenProps) {
   return (
     <View style={[timeScreen.screen, { paddingTop: insets.top }]}>
       <ScreenHead title="Approvals" company={community.name} onBack={props.onBack} />
-      <ScrollView ref={list} keyboardShouldPersistTaps="handled">
+      <ScrollView ref={list} style={column.scroller} keyboardShouldPersistTaps="handled">
         <View ref={content} style={[timeScreen.cards, { paddingBottom: insets.bottom + space.xl }]}>
           {gone && (
             <View style={styles.gone}>
