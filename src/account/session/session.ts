@@ -267,6 +267,8 @@ export class Session {
     const stored = await this.storing.run(async () => {
       const before = this.held;
       if (!before?.stored || before.serverUrl !== serverUrl) return false;
+      // If the browser has deleted all that was stored, the new token would lie there without its server's address.
+      if (!(await this.host.tokenStore.getToken())) return false;
       await this.host.tokenStore.setToken(token);
       if (this.held === before) {
         this.held = { ...before, token };
@@ -327,8 +329,9 @@ export class Session {
     this.owner = owner;
     await this.storing.run(async () => {
       const { tokenStore } = this.host;
-      if (this.held !== held || (held.stored && (await tokenStore.getOwner()))) return;
-      await tokenStore.setOwner(owner);
+      if (this.held !== held) return;
+      if ((await tokenStore.getOwner()) !== owner) await tokenStore.setOwner(owner);
+      if (held.stored && (await tokenStore.getToken())) return;
       await this.storeAddress(held.serverUrl);
       await tokenStore.setToken(held.token);
       held.stored = true;
