@@ -4,9 +4,9 @@ import { communitiesIn } from '../practice-server/communities/communityRecords';
 import { mediaIn } from '../practice-server/media/mediaRecords';
 import type { ChatPlace } from '../src/vocabulary/chat/places';
 import { attach } from './attaching';
-import { expect, type Flow, shown, test } from './harness';
+import { expect, type Flow, shown, stored, test } from './harness';
 import { picture, recordVideo, startSender, textFile, video } from './sender';
-import { accountOf, act, button, open, pictures, tab } from './steps';
+import { accountOf, act, button, field, open, pictures, tab } from './steps';
 
 function channelNamed({ server }: Flow, name: string): ChatPlace {
   for (const { id: communityId, channels } of communitiesIn(server.world).values()) {
@@ -81,6 +81,32 @@ test('a friend’s pictures, video and file are seen, paged through, played and 
   await button(ada, 'Picture 2, open full screen').click();
   await button(ada, 'Show in chat').click();
   await expect.poll(() => pictures(ada).count()).toBe(3);
+  ben.end();
+});
+
+test('a file that would fill the phone is refused, what is typed is still kept, and the file comes once there is room', async ({
+  flow,
+}) => {
+  const ada = await flow.signedIn('ada');
+  const devtools = await ada.context().newCDPSession(ada);
+  const makeRoom = (quotaSize?: number) =>
+    devtools.send('Storage.overrideQuotaForOrigin', { origin: flow.address, quotaSize });
+  await makeRoom(30_000_000);
+  const ben = await startSender(flow, 'Ben');
+  await ben.send({ kind: 'dm', id: accountOf(flow, 'Ada').id }, [
+    textFile('Log.txt', 'x'.repeat(20_000_000)),
+  ]);
+  await open(ada, 'Ben');
+  await button(ada, 'Download Log.txt').click();
+  await ada.getByText('No room left on this device').waitFor();
+  await field(ada).fill('Too large for me');
+  await stored(ada, 'rozerivu.drafts.v1');
+  await ada.reload();
+  await open(ada, 'Ben');
+  expect(await field(ada).inputValue()).toBe('Too large for me');
+  await makeRoom();
+  await button(ada, 'Download Log.txt').click();
+  await button(ada, 'Open Log.txt').waitFor();
   ben.end();
 });
 

@@ -1,5 +1,5 @@
 import { describe, expect, test, vi } from 'vitest';
-import { createFolder, databaseFiles, type FileBackend, privateFiles } from './files';
+import { createFolder, databaseFiles, type FileBackend, isDiskFull, privateFiles } from './files';
 
 const bytes = (text: string) => new TextEncoder().encode(text);
 const text = (data: Uint8Array | null) => data && new TextDecoder().decode(data);
@@ -106,6 +106,16 @@ test('files can be written again after the browser has deleted their whole folde
   await (await navigator.storage.getDirectory()).removeEntry(name, { recursive: true });
   await folder.write('b', bytes('after'));
   expect(await folder.read('b')).toEqual(bytes('after'));
+});
+
+test('a full disk is known for one also when the browser just stops reading', async () => {
+  const write = vi.spyOn(FileSystemWritableFileStream.prototype, 'write');
+  write.mockRejectedValueOnce(new DOMException('Failed to write data to data pipe', 'AbortError'));
+  const folder = createFolder(() => privateFiles(`full-${crypto.randomUUID()}`));
+  expect(await folder.write('a', bytes('too much')).catch(isDiskFull)).toBe(true);
+  write.mockRestore();
+  await folder.write('a', bytes('less'));
+  expect(text(await folder.read('a'))).toBe('less');
 });
 
 test('the database holds files also where the browser stores no blobs in it, as in a private window of Safari', async () => {

@@ -19,7 +19,7 @@ interface FileWriter {
   abort(): Promise<void>;
 }
 
-/** The device has no room left for what was to be written. */
+/** The device has no room left for what was to be written, or would have hardly any. */
 export const isDiskFull = (error: unknown): boolean =>
   error instanceof Error && error.name === 'QuotaExceededError';
 
@@ -57,6 +57,8 @@ export interface Folder {
 
 /** Each write costs a call to the browser's other process, which takes as long as writing this much. */
 const WRITTEN_AT_ONCE = 1024 * 1024;
+
+const sizeOf = (data: Blob | Uint8Array): number => (data instanceof Blob ? data.size : data.byteLength);
 
 /** Writes in large pieces, one of them while the next is gathered. A later call reports what has failed. */
 function inLargePieces(writer: FileWriter): FileWriter {
@@ -147,7 +149,7 @@ export function createFolder(openBackend: () => Promise<FileBackend>): Folder {
       async write(data) {
         check();
         await inner.write(data);
-        size += data instanceof Blob ? data.size : data.byteLength;
+        size += sizeOf(data);
       },
       async close() {
         check();
@@ -213,6 +215,54 @@ export function createFolder(openBackend: () => Promise<FileBackend>): Folder {
   };
 }
 
+/**
+ * What files of any size leave free on a full disk. Without it, the browser can't even open its databases, so that nobody
+ * could read the session and the keys, or store a text.
+ */
+export const ROOM_LEFT = 16 * 1024 * 1024;
+
+/**
+ * A file appears only if there is still room beside it. That has to be tried out: Chrome's `navigator.storage.estimate`
+ * promises 10 GB on any disk, so that sites can't tell one device from another.
+ */
+export function leavingRoom(backend: FileBackend): FileBackend {
+  const inTurn = createTurns();
+  /** How much has been written since there was room last. */
+  let written = Infinity;
+  const findRoom = async () => {
+    if (written < ROOM_LEFT / 2) return;
+    written = 0;
+    const trial = await backend.open('trial');
+    try {
+      const part = new Blob([new Uint8Array(WRITTEN_AT_ONCE)]);
+      await trial.write(new Blob(Array(ROOM_LEFT / WRITTEN_AT_ONCE).fill(part)));
+    } catch (cause) {
+      written = Infinity;
+      // On a full disk, browsers also give other errors.
+      throw new DOMException(`No room would be left: ${cause}`, 'QuotaExceededError');
+    } finally {
+      await trial.abort();
+    }
+  };
+  return {
+    ...backend,
+    async open(name) {
+      const writer = await backend.open(name);
+      return {
+        ...writer,
+        async write(data) {
+          await writer.write(data);
+          written += sizeOf(data);
+        },
+        async close() {
+          await inTurn(findRoom);
+          await writer.close();
+        },
+      };
+    },
+  };
+}
+
 /** `move` is not in the types yet. */
 interface MovableHandle extends FileSystemFileHandle {
   /** Replaces a file that has the name. */
@@ -269,7 +319,12 @@ export async function privateFiles(folder: string): Promise<FileBackend> {
       });
       const stream = await handle.createWritable();
       return {
-        write: (data) => stream.write(data),
+        write: (data) =>
+          stream.write(data).catch((error: unknown) => {
+            // On a full disk, Chrome sometimes only says that it has stopped reading.
+            const isCutOff = error instanceof Error && error.name === 'AbortError';
+            throw isCutOff ? new DOMException(error.message, 'QuotaExceededError') : error;
+          }),
         async close() {
           await stream.close();
           await (handle as MovableHandle).move(onDisk(name));
@@ -376,7 +431,7 @@ export const files = {
   },
   /** Pictures, videos and files of the account, with all that is half done of them: a sign-out empties it. */
   get media(): Folder {
-    media ??= createFolder(() => openHere('media'));
+    media ??= createFolder(() => openHere('media').then(leavingRoom));
     return media;
   },
 };
