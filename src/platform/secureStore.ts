@@ -116,7 +116,10 @@ const canSeal = typeof indexedDB !== 'undefined' && Boolean(globalThis.crypto?.s
 /** Whether what is stored outlives this page. Keys of which there is no other copy must not be made without that. */
 export const secureStoreLasts = canSeal;
 
-/** Asks the browser not to clear what is stored when the disk fills up; it may refuse, or ask the person. */
+/**
+ * Asks the browser to keep what is stored also when the disk fills up; it may refuse, or ask the person. Without that, Chrome
+ * may delete all of it, keys too, as soon as less than 2 GB or a tenth of the disk is free, whoever has filled it.
+ */
 export function askToLast(): void {
   void globalThis.navigator?.storage?.persist?.().catch(() => {});
 }
