@@ -42,6 +42,15 @@ function nameInUserAgent(): string | null {
   );
 }
 
+/**
+ * What the label of a device says of it if it is one that `modelName` gives to a browser: "Firefox on Linux" is a
+ * computer. The platform tells nothing there, as this app signs in as "android" in every browser.
+ */
+export function browserDevice(label: string): 'phone' | 'computer' | undefined {
+  if (/^(iPhone|iPad)$| on Android$/.test(label)) return 'phone';
+  return / on (Windows|Mac|macOS|Linux|Chrom\w+ OS)$/.test(label) ? 'computer' : undefined;
+}
+
 export const device: Device = {
   async modelName() {
     const agent = userAgentData();

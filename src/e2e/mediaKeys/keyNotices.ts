@@ -1,4 +1,6 @@
 // Kept apart from the media keys, so that showing a notice does not load their cryptography.
+import { browserDevice } from '../../platform/device';
+
 export type MediaKeyNotice =
   | { readonly kind: 'conflict' }
   | { readonly kind: 'added'; readonly label?: string; readonly platform?: string };
@@ -14,6 +16,6 @@ export function mediaKeyNoticeText(notice: MediaKeyNotice): string {
   }
   const platform = PLATFORM_WORDS.get(notice.platform) ?? 'device';
   const label = notice.label?.trim();
-  const subject = label ? `${label} (${platform})` : `A new ${platform}`;
-  return `${subject} just signed in to your account and can now open your pictures. Not you? Sign it out in You › Account & security › Signed-in devices.`;
+  const named = label && (browserDevice(label) ? label : `${label} (${platform})`);
+  return `${named || `A new ${platform}`} just signed in to your account and can now open your pictures. Not you? Sign it out in You › Account & security › Signed-in devices.`;
 }

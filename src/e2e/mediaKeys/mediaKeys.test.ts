@@ -158,6 +158,7 @@ describe('the media keys of a message', () => {
 
 test.each([
   [{ label: ' Work tablet ', platform: 'android' }, 'Work tablet (Android) just signed in'],
+  [{ label: 'Firefox on Linux', platform: 'android' }, 'Firefox on Linux just signed in'],
   [{ label: '  ', platform: 'desktop' }, 'A new desktop app just signed in'],
   [{ platform: 'toaster' }, 'A new device just signed in'],
 ])('a new media key is announced: %j', (facts, start) => {

@@ -1,7 +1,7 @@
 // What the secret chats say of friends' identities and of the account's other devices.
 import { railTimeLabel } from '../../vocabulary/dates/timeLabels';
 import type { SecretContactView } from '../sync/syncState';
-import { platformWord, SECRET_NUMBER_PATH, secretRefusalText } from './dialogs';
+import { deviceWord, type NamedDevice, SECRET_NUMBER_PATH, secretRefusalText } from './dialogs';
 
 export interface SecretContactState extends Pick<SecretContactView, 'state' | 'reason'> {
   readonly verified?: boolean;
@@ -113,15 +113,9 @@ export const secretVerifyText = (name: string, isNew = false) => ({
   close: 'Done',
 });
 
-export function secretWaitingText({
-  platform,
-  label,
-}: {
-  readonly platform: string;
-  readonly label?: string;
-}) {
-  const who = `A new ${platformWord(platform)}`;
-  const labelPart = label ? ` (${label})` : '';
+export function secretWaitingText(device: NamedDevice) {
+  const who = `A new ${deviceWord(device)}`;
+  const labelPart = device.label ? ` (${device.label})` : '';
   const common = { title: `${who} is waiting to be added`, notifyTitle: `${who} is waiting` };
   return {
     ...common,
@@ -132,15 +126,11 @@ export function secretWaitingText({
 }
 
 export const secretAddedAlertText = (
-  {
-    label,
-    platform,
-    addedAt,
-  }: { readonly label: string; readonly platform: string; readonly addedAt: number },
+  device: Required<NamedDevice> & { readonly addedAt: number },
   now = Date.now(),
 ) => ({
   title: 'A new device was added',
-  body: `${label} (${platformWord(platform)}) can now read your secret chats — added ${railTimeLabel(addedAt, now)}. Was this you?`,
+  body: `${device.label} (${deviceWord(device)}) can now read your secret chats — added ${railTimeLabel(device.addedAt, now)}. Was this you?`,
   mine: 'Yes, it was me',
   remove: 'No, remove it',
   later: 'Later',

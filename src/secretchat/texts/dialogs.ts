@@ -1,4 +1,5 @@
 // The questions that the secret chats ask before they act, and their texts for refusals and news.
+import { browserDevice } from '../../platform/device';
 import type { SecretNotice } from '../sync/syncState';
 import type { SecretConfirmRequest, SecretDeviceInfo } from '../vault/types';
 
@@ -16,8 +17,13 @@ export interface SecretDialogText {
 
 export const SECRET_SHOW_NUMBERS = 'Show numbers';
 
-export const platformWord = (platform: string): SecretDeviceWord =>
-  platform === 'android' ? 'phone' : 'computer';
+export interface NamedDevice {
+  readonly label?: string;
+  readonly platform: string;
+}
+
+export const deviceWord = ({ label = '', platform }: NamedDevice): SecretDeviceWord =>
+  browserDevice(label) ?? (platform === 'android' ? 'phone' : 'computer');
 
 /** The settings page of the secret chats. */
 export const SECRET_CHATS_PATH = 'You › Account & security › Secret chats';
@@ -28,8 +34,8 @@ export const SECRET_NUMBER_PATH = 'your profile › Verify in person';
 const groups = (numbers: readonly string[]): string => numbers.join('  ');
 const paragraphs = (...texts: readonly (string | false | undefined)[]): string =>
   texts.filter(Boolean).join('\n\n');
-const named = ({ label, platform }: SecretDeviceInfo): string => `${label} (${platformWord(platform)})`;
-const quoted = ({ label, platform }: SecretDeviceInfo): string => `"${label}" (${platformWord(platform)})`;
+const named = (device: SecretDeviceInfo): string => `${device.label} (${deviceWord(device)})`;
+const quoted = (device: SecretDeviceInfo): string => `"${device.label}" (${deviceWord(device)})`;
 
 type Request<Kind extends SecretConfirmRequest['kind']> = Extract<
   SecretConfirmRequest,
@@ -38,11 +44,11 @@ type Request<Kind extends SecretConfirmRequest['kind']> = Extract<
 
 function approveText(request: Request<'approve'>): SecretDialogText {
   const { label, fingerprint, own, via } = request;
-  const platform = platformWord(request.platform);
+  const word = deviceWord(request);
   const numbers = {
     message: `Let "${label}" read your secret chats?`,
     detail: paragraphs(
-      `Only approve this if you are setting up this ${platform} right now, and its screen shows these numbers:`,
+      `Only approve this if you are setting up this ${word} right now, and its screen shows these numbers:`,
       groups(fingerprint),
       own.length > 0 &&
         `This phone's own numbers, which the new device will ask you to check: ${groups(own)}`,
@@ -50,13 +56,13 @@ function approveText(request: Request<'approve'>): SecretDialogText {
     ),
     ok: 'Approve',
   };
-  const message = `Add "${label}" (${platform}) to your secret chats?`;
+  const message = `Add "${label}" (${word}) to your secret chats?`;
   if (via === 'pair') {
-    const detail = `Only say yes if that ${platform} is in your hand and just scanned the code on this screen. It will be able to read your secret chats.`;
+    const detail = `Only say yes if that ${word} is in your hand and just scanned the code on this screen. It will be able to read your secret chats.`;
     return { message, detail, ok: 'Add', numbers };
   }
   if (via !== 'scan') return numbers;
-  const detail = `Only if that ${platform} is with you and you just scanned the code on its screen. It will be able to read your secret chats.`;
+  const detail = `Only if that ${word} is with you and you just scanned the code on its screen. It will be able to read your secret chats.`;
   return { message, detail, ok: 'Add', numbers };
 }
 
@@ -134,7 +140,7 @@ export function secretConfirmText(
     case 'remove':
       return {
         message: `Remove "${request.label}" from your secret chats?`,
-        detail: `That ${platformWord(request.platform)} will no longer be able to read new secret messages.`,
+        detail: `That ${deviceWord(request)} will no longer be able to read new secret messages.`,
         ok: 'Remove',
       };
     case 'lost':

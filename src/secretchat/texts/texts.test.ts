@@ -24,6 +24,9 @@ test('a question names the device that it is about, and shows numbers where they
   expect(secretConfirmText({ ...restore, others: [desk] })?.detail).toBe(
     'Your other devices: Desk (computer). Next you choose whether to remove them.',
   );
+  // This app calls itself "android" on a computer, too.
+  const browser = { label: 'Firefox on Linux', platform: 'android' } as const;
+  expect(secretConfirmText({ ...approve, ...browser, via: 'pair' })?.detail).toContain('if that computer is');
   const leave = { kind: 'leave', lastDevice: true } as const;
   expect(secretConfirmText(leave)?.detail).toContain('can only be started fresh');
   expect(secretConfirmText({ ...leave, recoveryKey: true })?.detail).toContain('only your recovery key');

@@ -43,7 +43,7 @@ export function SecretDevices({ secret: { state, controller }, act }: SecretPart
           key={device.sdId}
           lead={
             <Icon
-              name={deviceIcon(device.platform)}
+              name={deviceIcon(device)}
               size={iconSize.sm}
               color={device.online ? colors.success : colors.textFaint}
             />

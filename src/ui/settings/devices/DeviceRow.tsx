@@ -1,3 +1,4 @@
+import { browserDevice } from '../../../platform/device';
 import type { DeviceSession } from '../../../vocabulary/people/people';
 import { SettingsChip } from '../../controls/settings/SettingsChip';
 import { SettingsItemRow } from '../../controls/settings/SettingsItemRow';
@@ -12,16 +13,17 @@ interface DeviceRowProps {
   readonly onEnd: () => void;
 }
 
-export function deviceIcon(platform: string): IconName {
-  if (platform === 'android') return 'smartphone';
-  return platform === 'desktop' ? 'monitor' : 'helpCircle';
+export function deviceIcon({ label, platform }: Pick<DeviceSession, 'label' | 'platform'>): IconName {
+  const kind = browserDevice(label);
+  if (kind === 'computer' || platform === 'desktop') return 'monitor';
+  return kind || platform === 'android' ? 'smartphone' : 'helpCircle';
 }
 
 export const DeviceRow = ({ session, sub, ending, onEnd }: DeviceRowProps) => (
   <SettingsItemRow
     lead={
       <Icon
-        name={deviceIcon(session.platform)}
+        name={deviceIcon(session)}
         size={iconSize.sm}
         color={session.online ? colors.success : colors.textFaint}
       />
