@@ -160,7 +160,7 @@ export function createApprovals(
         const fromDay = laterDay(item.fromDay, today);
         if (item.kind === 'hours' || fromDay > item.toDay || !absences.covers(fromDay, item.toDay)) return [];
         const asked = { userId: item.userId, fromDay, toDay: item.toDay };
-        return approverOutLines({ asked, out, nameOf, roster, labelFor });
+        return approverOutLines({ asked, out, nameOf, roster, labelFor, zone });
       };
       return {
         rows: steadyRows(

@@ -1,11 +1,11 @@
 // What an approver reads about a request before deciding: its days, its cost, and who else is away.
 import type { Roster } from '../../gateway/community/records';
 import type { CalendarDay } from '../../vocabulary/dates/calendar';
-import { timeRangeLabel } from '../../vocabulary/dates/timeLabels';
 import { plural } from '../../vocabulary/plural';
 import type { DayBlocks } from '../hours/dayBlocks';
-import { formatDayBlocks, formatMinutes, signedMinutes } from '../hours/durations';
+import { formatDayBlocks, formatMinutes, minutesToHhmm, signedMinutes } from '../hours/durations';
 import { changeSummary } from '../hours/scheduleChange';
+import { workClock } from '../hours/schedules';
 import { type DaySpan, departmentCoverage, type OutEntry, spansMeet } from '../leave/absences';
 import { costlyDays, formatLeaveSpan, leaveRequestSize, leaveTakenBlocks } from '../leave/leaveDays';
 import type { DayChange, HoursRequest, LeaveRequest } from '../records';
@@ -65,13 +65,22 @@ interface OutInput {
   readonly nameOf: (userId: string) => string;
   readonly roster?: Roster | undefined;
   readonly labelFor: DayLabel;
+  /** The company's time zone, wherever the approver is. */
+  readonly zone: string;
 }
 
-export function approverOutLines({ asked, out, nameOf, roster, labelFor }: OutInput): string[] {
+export function approverOutLines({ asked, out, nameOf, roster, labelFor, zone }: OutInput): string[] {
   const { userId, fromDay, toDay } = asked;
   const others = out.filter((entry) => entry.userId !== userId && spansMeet(entry, asked));
-  const hoursOf = ({ startTs, endTs }: OutEntry) =>
-    fromDay === toDay && startTs && endTs ? ` (${timeRangeLabel(startTs, endTs)})` : '';
+  const hoursOf = ({ startTs, endTs }: OutEntry) => {
+    if (fromDay !== toDay || !startTs || !endTs) return '';
+    const [start, end] = [workClock(zone, startTs), workClock(zone, endTs)];
+    // The day of a colleague in a far time zone may begin or end on another date here.
+    const dateAfter = (before: CalendarDay, { today }: typeof start) =>
+      today === before ? '' : `${labelFor(today)} `;
+    const from = dateAfter(fromDay, start) + minutesToHhmm(start.nowMinute);
+    return ` (${from} – ${dateAfter(start.today, end)}${minutesToHhmm(end.nowMinute)})`;
+  };
   // Duplicates go by user id, not by name: two colleagues may share one.
   const entries = new Map(others.map((entry) => [entry.userId + hoursOf(entry), entry]));
   const names = [...entries.values()].map((entry) => nameOf(entry.userId) + hoursOf(entry));

@@ -129,6 +129,7 @@ test('who else is out: each person once, the approver too', () => {
       nameOf: (id) => (id === 'me' ? 'Me' : 'Ben'),
       roster,
       labelFor: (day) => day,
+      zone: 'UTC',
     });
   const lines = (...ids: string[]) =>
     linesOf(
@@ -144,7 +145,7 @@ test('who else is out: each person once, the approver too', () => {
 
   const day = { fromDay: '2026-03-05', toDay: '2026-03-05' };
   const part = (userId: string, from: number, to: number) => {
-    const at = (hour: number) => new Date(2026, 2, 5, hour).getTime();
+    const at = (hour: number) => Date.UTC(2026, 2, 5, hour);
     return { userId, ...day, startTs: at(from), endTs: at(to) };
   };
   const halves = [part('ben', 9, 13), part('ben2', 9, 13), part('me', 13, 17)];
