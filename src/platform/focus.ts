@@ -169,6 +169,16 @@ export function keepPlace(list: unknown): () => void {
   });
 }
 
+/** Tells whether anything in a view, given by its ref, can be reached by Tab, now and after each change. */
+export function watchStops(view: unknown, tell: (hasStops: boolean) => void): () => void {
+  if (!(view instanceof HTMLElement)) return () => {};
+  const look = () => tell(view.querySelector(REACHED_BY_TAB) !== null);
+  look();
+  const changes = new MutationObserver(look);
+  changes.observe(view, { childList: true, subtree: true });
+  return () => changes.disconnect();
+}
+
 /** Whether a view, given by its ref, has the focus or contains what has it. */
 export const hasFocus = (view: unknown): boolean =>
   view instanceof HTMLElement && view.contains(document.activeElement);

@@ -171,6 +171,8 @@ test('messages of a blocked person are hidden until asked for, and hidden again 
   await expect.element(hidden).not.toBeInTheDocument();
 });
 
+const bubbles = () => [...document.querySelectorAll<HTMLElement>('[data-row] [tabindex="0"][id]')];
+
 test.each([
   ['a group', {}],
   ['a direct conversation', { senderAuthor: undefined }],
@@ -179,11 +181,22 @@ test.each([
   const messages = senders.map((fromUserId, i) => sampleMessage(i, { fromUserId, body: `Text ${i}` }));
   await open({ people, history: { messages } });
   await expect.element(page.getByText('Text 4')).toBeVisible();
-  const spoken = page
-    .getByRole('img', { name: /^(You|Noor)$/ })
-    .elements()
-    .map((it) => it.ariaLabel);
-  expect(spoken).toEqual(['Noor', 'You', 'You', 'Noor', 'Noor']);
+  // The last one is a reply, whose quote and text are read by themselves.
+  const names = [/^Noor Text 0/, /^You Text 1/, /^You Text 2/, /^Noor Text 3/, 'Noor'];
+  for (const [i, bubble] of bubbles().entries()) {
+    await expect.element(bubble).toHaveAccessibleName(names[i]);
+  }
+  expect(bubbles()).toHaveLength(names.length);
+});
+
+test('a screen reader hears a message as a whole or in pieces, never both', async () => {
+  await open({ history: { messages: [sampleMessage(0, { fromUserId: 'noor', body: 'It’s ||a cake||' })] } });
+  const spoiler = page.getByRole('button', { name: 'Spoiler, tap to reveal' });
+  await expect.element(spoiler).toBeVisible();
+  const bubble = bubbles()[0]!;
+  await expect.element(bubble).toHaveAccessibleName('Noor');
+  await spoiler.click();
+  await expect.element(bubble).toHaveAccessibleName(/^Noor It’s a cake/);
 });
 
 test('an open conversation follows a change of the phone’s time zone', async () => {
@@ -251,7 +264,6 @@ test('the menu opens the pinned messages, and one of them is jumped to', async (
 
 test('when selecting ends, a screen reader goes on at the message that it selected last', async () => {
   await open({ history: { messages: sampleMessages(0, 3) } });
-  const bubbles = () => [...document.querySelectorAll<HTMLElement>('[data-row] [tabindex="0"][id]')];
   bubbles()[0]!.focus();
   await userEvent.keyboard('{Enter}');
   await page.getByRole('button', { name: 'Select messages' }).click();

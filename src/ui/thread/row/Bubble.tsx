@@ -48,12 +48,6 @@ export function Bubble(props: OpenMessageProps) {
   const shape = bare ? styles.bare : [styles.bubble, mine ? styles.bubbleMine : styles.bubbleTheirs];
   const parts = (
     <>
-      {/* Others see it from the side of the bubble, or from the name above the first one. */}
-      <View
-        role="img"
-        aria-label={mine ? 'You' : spokenAuthor(authorOf(around, message))}
-        style={styles.spoken}
-      />
       {interaction && !around.blockedIds.has(interaction.userId) && (
         <CommandLine
           interaction={interaction}
@@ -102,6 +96,7 @@ export function Bubble(props: OpenMessageProps) {
   return (
     <BubbleTouch
       ref={touch}
+      author={mine ? 'You' : spokenAuthor(authorOf(around, message))}
       onToggle={toggle}
       onAct={act}
       isSelected={selected}
@@ -123,7 +118,6 @@ export function Bubble(props: OpenMessageProps) {
 const TAIL = 4;
 
 const styles = createStyles({
-  spoken: { position: 'absolute', width: 1, height: 1 },
   bubble: {
     maxWidth: '100%',
     paddingHorizontal: BUBBLE_PAD_H,
