@@ -43,7 +43,12 @@ test('a second device joins by a typed code, and a scanned recovery key brings t
   await button(phone, 'Done').click();
 
   const empty = await flow.signedIn('ada');
-  await button(phone, 'Save a recovery key').click();
+  const save = button(phone, 'Save a recovery key');
+  await save.click();
+  await code(phone, 'Your recovery key as a QR code').waitFor();
+  await phone.keyboard.press('Escape');
+  await expect.poll(() => save.evaluate((it) => it === document.activeElement)).toBe(true);
+  await phone.keyboard.press('Enter');
   await holdUpPhone(empty, code(phone, 'Your recovery key as a QR code'));
   await button(phone, 'I saved it').click();
   await button(phone, 'Save it').click();

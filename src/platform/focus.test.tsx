@@ -1,5 +1,8 @@
-import { expect, test } from 'vitest';
-import { inheritFocus, keepPlace, returnFocus } from './focus';
+import { Pressable } from 'react-native';
+import { expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { focused, keepFocusOnDisabled, keepPlace, returnFocus } from './focus';
 
 test('when a view closes and nothing had the focus before it, no key typed next is refused', async () => {
   const field = document.createElement('input');
@@ -36,14 +39,36 @@ test('when the focused message or reaction disappears, what stands before it tak
   list.remove();
 });
 
-test('when the focused button is disabled, the view takes the focus', async () => {
-  const view = document.body.appendChild(document.createElement('div'));
-  view.innerHTML = '<button>Next</button>';
-  const stop = inheritFocus(view, view);
-  const next = view.querySelector('button')!;
+const Next = ({ disabled, press }: { readonly disabled: boolean; readonly press: () => void }) => (
+  <Pressable role="button" aria-disabled={disabled} disabled={disabled} onPress={press} />
+);
+
+test('a button that is disabled keeps the focus, also beneath a sheet, and can’t be pressed', async () => {
+  keepFocusOnDisabled();
+  const press = vi.fn();
+  const { container, rerender } = await render(<Next disabled={false} press={press} />);
+  const next = container.querySelector('button')!;
+  const nextFrame = () => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)));
   next.focus();
-  next.disabled = true;
-  await expect.poll(() => document.activeElement).toBe(view);
-  stop();
-  view.remove();
+  await rerender(<Next disabled press={press} />);
+  await nextFrame();
+  expect(document.activeElement).toBe(next);
+  await userEvent.keyboard('{Enter}');
+
+  const before = focused();
+  const sheet = document.body.appendChild(document.createElement('button'));
+  sheet.focus();
+  await rerender(<Next disabled={false} press={press} />);
+  await rerender(<Next disabled press={press} />);
+  returnFocus(before, sheet);
+  sheet.remove();
+  await nextFrame();
+  expect(document.activeElement).toBe(next);
+  await userEvent.keyboard('{Enter}');
+  expect(press).not.toHaveBeenCalled();
+
+  await rerender(<Next disabled={false} press={press} />);
+  await expect
+    .poll(() => userEvent.keyboard('{Enter}').then(() => press.mock.calls.length))
+    .toBeGreaterThan(0);
 });

@@ -1,7 +1,6 @@
 import { refuseEarlyKeys } from './unmeantPresses';
 
-const REACHED_BY_TAB =
-  'a[href], button:not(:disabled), input:not(:disabled), textarea:not(:disabled), [tabindex]:not([tabindex="-1"])';
+const REACHED_BY_TAB = ':is(a[href], button, input, textarea, [tabindex]):not(:disabled, [tabindex="-1"])';
 
 const opensKeyboard = (element: Element | null) => element?.matches('input, textarea') === true;
 
@@ -19,6 +18,22 @@ function goRound(event: KeyboardEvent): void {
   (event.shiftKey ? last : first)?.focus();
 }
 
+/** The browser gives a disabled button no focus. `aria-disabled` goes on telling that it can't be pressed. */
+const makeFocusable = (button: Element) => button.removeAttribute('disabled');
+
+/**
+ * For the whole app: a button keeps the focus while it is disabled, such as "Next" at the last picture, or one whose work is
+ * running. Otherwise, the keyboard and the screen reader would start again at the top of the page, also after a sheet that
+ * opens meanwhile.
+ */
+export function keepFocusOnDisabled(): void {
+  document.addEventListener('focusout', ({ target }) => {
+    if (!(target instanceof HTMLButtonElement && target.disabled)) return;
+    makeFocusable(target);
+    target.focus({ preventScroll: true });
+  });
+}
+
 interface HeldFocus {
   /** Tab doesn't lead out of the view either. */
   readonly closed: boolean;
@@ -29,16 +44,16 @@ interface HeldFocus {
 /** Called when a view goes: gives the focus back to what had it before the view came, unless that is a text field. */
 export function returnFocus(before: unknown, view?: Element): void {
   // Nothing had the focus before.
-  if (before === document.body) return;
+  if (!(before instanceof HTMLElement) || before === document.body || opensKeyboard(before)) return;
   // What the view covered may still be hidden until all is drawn.
   queueMicrotask(() => {
     const at = document.activeElement;
-    // A focus that is elsewhere by now was moved there on purpose. A text field would bring up the keyboard.
-    const isLost = at === null || at === document.body || view?.contains(at) === true;
-    if (isLost && before instanceof HTMLElement && before.isConnected && !opensKeyboard(before)) {
-      before.focus({ preventScroll: true });
-      refuseEarlyKeys(before);
-    }
+    // A focus that is elsewhere by now was moved there on purpose, but not one on all that is around the element.
+    const isLost = at === null || at.contains(before) || view?.contains(at) === true;
+    if (!isLost || !before.isConnected) return;
+    makeFocusable(before);
+    before.focus({ preventScroll: true });
+    refuseEarlyKeys(before);
   });
 }
 
@@ -89,9 +104,8 @@ export function readFrom(view: unknown): void {
 }
 
 /**
- * Calls `move` when the focused element disappears from a view or is disabled, such as "Next" at the last picture: the
- * keyboard and the screen reader would start again at the top of the page. The range it gets stands where the element is
- * or was.
+ * Calls `move` when the focused element disappears from a view: the keyboard and the screen reader would start again at
+ * the top of the page. The range it gets is empty, and stands where the element was.
  */
 function whenFocusIsLost(view: HTMLElement, move: (place: Range) => void): () => void {
   let at: Element | null = null;
@@ -104,13 +118,11 @@ function whenFocusIsLost(view: HTMLElement, move: (place: Range) => void): () =>
   remember();
   view.addEventListener('focusin', remember);
   const changes = new MutationObserver(() => {
-    if (!at || (at.isConnected && !at.matches(':disabled'))) return;
-    // The browser takes the focus from a disabled element only with the next frame.
-    const isLost = document.activeElement === document.body || document.activeElement === at;
+    if (at?.isConnected !== false) return;
     at = null;
-    if (isLost) move(place);
+    if (document.activeElement === document.body) move(place);
   });
-  changes.observe(view, { childList: true, subtree: true, attributeFilter: ['disabled'] });
+  changes.observe(view, { childList: true, subtree: true });
   return () => {
     view.removeEventListener('focusin', remember);
     changes.disconnect();
