@@ -39,7 +39,10 @@ export const gateway: SocketKind = (line, hub) => {
       presence: text(frame, 'presence') || 'online',
       mobile: session.platform === 'android',
       send: line.send,
-      close: () => line.close(),
+      close() {
+        leave();
+        line.close();
+      },
     };
     hub.clients.add(client);
     const greeted = client;
@@ -53,6 +56,8 @@ export const gateway: SocketKind = (line, hub) => {
     });
     // The order of the concerns matters: the app checks the conversation list against the lists before it.
     for (const concern of concerns) concern.welcome?.(client, hub);
+    // A device has one connection. After a change of network it can't close the last one, which looks open for long.
+    for (const other of hub.clients) if (other.session === session && other !== greeted) other.close();
   };
 
   return {

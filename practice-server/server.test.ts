@@ -105,20 +105,20 @@ test('a new token opens the session at once, and the old one until the device ha
   const ada = await practice.join('ada');
   const [client] = practice.server.hub.clients;
   const old = client!.session.token;
-  const opens = async (sessionToken: string) => {
-    const socket = new WebSocket(practice.server.url);
-    await new Promise((open) => socket.once('open', open));
-    socket.send(JSON.stringify({ type: 'hello', sessionToken }));
-    const first = await new Promise((heard) => socket.once('message', (data) => heard(String(data))));
-    socket.close();
-    return JSON.parse(first as string).type === 'auth-ok';
+  const signIn = async (sessionToken: string) => {
+    const device = await practice.connect();
+    device.send('hello', { sessionToken });
+    const [answer] = await device.settle();
+    return { ...device, isIn: answer?.type === 'auth-ok' };
   };
   rotateToken(client!);
   const { token } = await ada.next('session-token');
-  expect([await opens(token), await opens(old)]).toEqual([true, true]);
-  ada.send('session-token-ack');
-  await ada.settle();
-  expect([await opens(token), await opens(old)]).toEqual([true, false]);
+  expect((await signIn(token)).isIn).toBe(true);
+  const last = await signIn(old);
+  expect(last.isIn).toBe(true);
+  last.send('session-token-ack');
+  await last.settle();
+  expect([(await signIn(token)).isIn, (await signIn(old)).isIn]).toEqual([true, false]);
 });
 
 test('a broken or hostile frame harms neither the server nor the connection', async () => {

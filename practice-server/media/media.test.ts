@@ -363,6 +363,17 @@ test('devices are brought together until each that wants a Direct-only picture h
   expect(await tablet.next('media-session-end')).toMatchObject({ reason: 'left' });
 });
 
+test('a device that changes the network goes on handing over what it has', async () => {
+  const [ada, ben] = [await join('ada'), await join('ben')];
+  const { mediaId } = await sendPicture(ada, ben.id, { retention: 'direct' });
+  const before = await ben.next('media-session');
+  const moved = await practice.connect();
+  moved.send('hello', { sessionToken: practice.world.sessions.get(ada.sessionId)!.token });
+  expect(await ben.next('media-session-end')).toMatchObject({ roomId: before.roomId, reason: 'left' });
+  const { roomId } = await ben.next('media-session');
+  expect(await moved.next('media-session')).toMatchObject({ roomId, mediaId, role: 'send' });
+});
+
 test('a file reaches a friend, however often the line breaks in between', async () => {
   const [ada, ben] = [await practice.join('ada'), await practice.join('ben')];
   const offer = { name: 'map.pdf', size: 1000, mime: 'application/pdf', sha256: item.sha256, mode: 'relay' };
