@@ -56,6 +56,14 @@ test('a peer that hangs up is gone, a disconnected one may come back, and nobody
   expect(await ada.next('peer-left')).toMatchObject({ id: again.id });
 });
 
+test('a device that hung up on a dead connection, and comes again, is there only once', async () => {
+  const sessionId = openSession(practice.world, practice.userId('ben')).id;
+  const ada = await enter('ada');
+  const before = await enter('ben', { sessionId });
+  expect((await enter('ben once more', { sessionId })).peers).toHaveLength(1);
+  expect(await ada.next('peer-left')).toMatchObject({ id: before.id });
+});
+
 test('only the people of a call can enter its room, and whoever loses that right is removed', async () => {
   const { world, userId } = practice;
   const club = [...communitiesIn(world).values()].find(({ name }) => name === 'Lakeside Club')!;

@@ -115,12 +115,14 @@ const serveRoom: SocketKind = (line, hub) => {
       userId: hub.world.sessions.get(sessionId)?.accountId,
       line,
     };
-    // The participant's previous connection may be dead without the server knowing. The others drop it first, so that
-    // nobody is ever listed twice.
+    // The device's previous connection may be dead without the server knowing. The others drop it first, so that nobody
+    // is ever listed twice.
     for (const before of peers) {
-      if (before.roomId !== peer.roomId || before.clientId !== peer.clientId) continue;
+      const isBack = before.clientId === peer.clientId;
+      if (before.roomId !== peer.roomId || !(isBack || (sessionId && before.sessionId === sessionId))) continue;
       peers.delete(before);
-      if (before.lostAt === undefined) {
+      if (!isBack) tellOthers(before, { type: 'peer-left', id: before.id }, hub);
+      else if (before.lostAt === undefined) {
         tellOthers(before, { type: 'peer-reconnecting', id: before.id }, hub);
       }
     }
