@@ -113,6 +113,29 @@ describe('calls whose connections break', () => {
     await hangUp(ben);
   });
 
+  test('a friend who was cut off and calls again rings, although this phone still is in the old call', async ({
+    flow,
+  }) => {
+    const { ada, ben } = await inCall(flow);
+    // Ada's phone doesn't hear that Ben waits for her, and so can't just join him.
+    flow.server.mischief.swallow('dm-call-state', Number.POSITIVE_INFINITY);
+    await cutUnnoticed(ada);
+    await hangUp(ada);
+    await changeNetwork(ada);
+    await say(ada, 'Bad line, I’ll call again');
+    await shown(ada, 'Delivered').waitFor();
+    await button(ada, 'Call Ben').click();
+    await button(ben, 'Accept').click();
+    await Promise.all([hears(ada), hears(ben)]);
+
+    await ada.reload();
+    await tab(ada, 'Friends').click();
+    await button(ada, 'Call Ben').click();
+    await button(ben, 'Accept').click();
+    await Promise.all([hears(ada), hears(ben)]);
+    await Promise.all([hangUp(ada), hangUp(ben)]);
+  });
+
   test('a phone that changes the network goes on with its call and its messages within seconds', async ({
     flow,
   }) => {

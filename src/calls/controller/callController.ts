@@ -35,7 +35,7 @@ export function createCallController(gateway: Gateway, invites: CallInvites, hos
   const readCalls = (friendId: string) =>
     void syncs.dms.threads.windows.askNewest(friendId, { withUserId: friendId });
   const rings = new RingRules(invites, clock, ({ from }) => readCalls(from.userId));
-  const crossed = new CrossedCalls(call, invites);
+  const crossed = new CrossedCalls(call, invites, clock);
   const events = createEventRooms({ gateway, call, appState, notify, ask });
   const membership = createMembership(gateway, call);
   let authEpoch = session.get().authEpoch;
@@ -165,7 +165,8 @@ export function createCallController(gateway: Gateway, invites: CallInvites, hos
       // The ring belongs to the call that is running now.
       clearIncomingCall();
     } else if (ring && !crossed.take(ring) && ringToAutoDecline(ring, call.isOn)) {
-      // The friend was cut off from this very call, and calls again. With others, it goes on.
+      // The friend was cut off from this very call, maybe without this phone knowing, and calls again. A call of more
+      // people goes on.
       if (call.log?.withUserId === ring.from.userId && !call.log.group) call.leave();
       else if (!call.checkAlone()) refuseRing(ring, 'busy');
     }

@@ -1,7 +1,10 @@
 // Two people who call one another at the same moment meet in one of the two rooms.
+import type { Clock } from '../../platform/clock';
 import type { CallInvites, IncomingCall } from '../callInvites';
-import { isPresent } from './participants';
 import type { RunningCall } from './runningCall';
+
+/** How long after two people have met a ring may arrive that one of them had sent before. */
+const LATE_RING_MS = 10_000;
 
 /** The room in which the two meet, and the other room, whose invitation still rings on somebody's devices. */
 interface Crossing {
@@ -18,14 +21,17 @@ export class CrossedCalls {
   constructor(
     private readonly call: RunningCall,
     private readonly invites: Pick<CallInvites, 'api'>,
+    private readonly clock: Pick<Clock, 'now'>,
   ) {}
 
   /** Handles a ring of the very person whom this phone is calling; returns false for any other ring. */
   take(ring: IncomingCall): boolean {
     const { log, state } = this.call;
     const withUserId = ring.from.userId;
-    const isHere = isPresent(state.participants, withUserId);
-    if (log?.withUserId !== withUserId || !(isHere || state.phase === 'ringing-out')) return false;
+    if (log?.withUserId !== withUserId) return false;
+    const hasJustMet = log.metAt !== null && this.clock.now() - log.metAt < LATE_RING_MS;
+    const isHere = hasJustMet && [...state.participants.values()].some(({ userId }) => userId === withUserId);
+    if (!isHere && state.phase !== 'ringing-out') return false;
     const { clearIncomingCall, declineCall } = this.invites.api;
     clearIncomingCall();
     // The other person joined this room before their own ring arrived.

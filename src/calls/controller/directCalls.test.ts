@@ -531,15 +531,15 @@ describe('alone in a call between two', () => {
 
   test.each([
     ['and of whom the room has told', () => leaves()],
-    ['and of whom it hasn’t', () => device.mesh.callbacks.onPeerConnectionState('p1', 'failed')],
-  ])('a friend who was cut off %s rings here when she calls again', (_, cutOff) => {
-    cutOff();
+    ['and of whom nobody has told', () => later(10_000)],
+  ])('a friend who was cut off %s rings here when she calls again', async (_, cutOff) => {
+    await cutOff();
     device.sent();
     ring('ann', 'r2');
     expect([device.call.phase, device.calls.ringing.get()?.roomId, spoken()]).toEqual([
       'idle',
       'r2',
-      ['dm-call-leave', 'outgoing answered 0'],
+      ['dm-call-leave', expect.stringContaining('outgoing answered')],
     ]);
     device.call.declineIncoming();
   });

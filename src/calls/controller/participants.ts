@@ -39,12 +39,6 @@ export function countOthers(people: People, selfId: string | null): number {
 export const connectedOnes = (people: People): People =>
   new Map([...people].filter(([, { connState }]) => connState === 'connected'));
 
-const LOST: ReadonlySet<ConnectionState> = new Set(['closed', 'disconnected', 'failed']);
-
-/** False also for somebody who was cut off, and of whom the room may not have told yet. */
-export const isPresent = (people: People, userId: string): boolean =>
-  [...people.values()].some((person) => person.userId === userId && !LOST.has(person.connState));
-
 /** Everybody else in one room. */
 export class Participants {
   private people: People = new Map();
