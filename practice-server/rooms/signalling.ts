@@ -119,7 +119,8 @@ const serveRoom: SocketKind = (line, hub) => {
     // is ever listed twice.
     for (const before of peers) {
       const isBack = before.clientId === peer.clientId;
-      if (before.roomId !== peer.roomId || !(isBack || (sessionId && before.sessionId === sessionId))) continue;
+      if (before.roomId !== peer.roomId || !(isBack || (sessionId && before.sessionId === sessionId)))
+        continue;
       peers.delete(before);
       if (!isBack) tellOthers(before, { type: 'peer-left', id: before.id }, hub);
       else if (before.lostAt === undefined) {

@@ -351,7 +351,7 @@ test('the wait between attempts doubles to half a minute until the server lets t
   expect(last().readyState).toBe('connecting');
 });
 
-test('a silent line is replaced within 45 seconds, but only when the server has to answer', async () => {
+test('a silent line is replaced after 45 seconds, or 90 after two failures, but only when the server has to answer', async () => {
   const { client, clock, sockets, last, signIn } = setUp();
   client.connect();
   await clock.advance(44_000);
@@ -363,7 +363,7 @@ test('a silent line is replaced within 45 seconds, but only when the server has 
   await clock.advance(1000 + 45_000);
   last().accept();
   client.send({ type: 'hello', sessionToken: 't' });
-  await clock.advance(44_999);
+  await clock.advance(89_999);
   expect(sockets.length).toBe(3);
   await clock.advance(1);
   expect(sockets.length).toBe(4);

@@ -193,18 +193,21 @@ test.each(['refuses', 'swallows'] as const)(
   },
 );
 
-test('a line that takes 20 seconds for each answer connects, too', async () => {
+test('a line that takes 20 seconds for each answer connects, too, and stays when the person comes back', async () => {
   const { clock, line, client } = createPhone();
   line.roundTripMs = 20_000;
   await clock.advance(240_000);
-  expect([client.isLive, line.sockets.length]).toEqual([true, 2]);
+  expect([client.isLive, line.sockets.length]).toEqual([true, 3]);
+  client.networkReturned();
+  await clock.advance(60_000);
+  expect([client.isLive, line.sockets.length]).toEqual([true, 3]);
 });
 
 test('a server that takes a minute for a sign-in lets the phone in', async () => {
   const { clock, line, client } = createPhone();
   line.signInMs = 60_000;
-  await clock.advance(110_000);
-  expect([client.isLive, line.sockets.length]).toEqual([true, 2]);
+  await clock.advance(155_000);
+  expect([client.isLive, line.sockets.length]).toEqual([true, 3]);
 });
 
 test('a server that answers no pings before the sign-in keeps its connection when the person comes back', async () => {

@@ -4,15 +4,18 @@ import { abandonSocket, type Socket, type SocketOpener } from '../../platform/so
 import { jsonObject } from '../../vocabulary/jsonObject';
 import type { Frame } from '../contracts';
 
-/**
- * The socket is replaced at the third beat without what the server owes. Beats are counted instead of the time: a page
- * that has stood still hears its timers before what arrived meanwhile.
- */
+// A dead connection looks like one on which nobody speaks. What tells them apart is what the server owes: first the open
+// socket, then the answer to the sign-in, and from then on the answers to pings. The socket is replaced at the third beat
+// without it. Beats are counted instead of the time, as a page that has stood still hears its timers before what arrived
+// meanwhile.
 const LAST_BEAT = 3;
+/** Before the sign-in, when earlier attempts have failed: the line may be very slow, or the server busy. */
+const LAST_PATIENT_BEAT = 6;
 const OPENING_BEAT_MS = 15_000;
-/** After a socket that did not open: the line may be very slow. */
-const SLOW_OPENING_BEAT_MS = 30_000;
+/** While somebody waits to hear whether the connection still works. Slow lines get longer beats. */
 const DOUBT_BEAT_MS = 1000;
+/** The browser opens a socket in about four steps, each of which waits for an answer. */
+const ANSWERS_TO_OPEN = 4;
 
 const PING = JSON.stringify({ type: 'ping' });
 
@@ -53,7 +56,7 @@ export class ReconnectingSocket {
   private answersPings = false;
   /** The unanswered pings of this socket; the server answers them in order. */
   private pings: { readonly at: number; readonly endsDoubt: boolean }[] = [];
-  /** How long the last answer took. */
+  /** How long the server takes to answer. */
   private answerMs = 0;
 
   constructor(private readonly options: ReconnectingSocketOptions) {
@@ -102,14 +105,11 @@ export class ReconnectingSocket {
 
   /** To be called when the connection is needed and may be dead: asks the server, or tries again sooner. */
   verify(): void {
-    const early = this.retryMs / 4 - this.sinceOpening;
-    if (!this.isWaiting) {
-      if (!this.isDoubted) this.doubt();
-    } else if (early <= 0) this.open();
-    else {
+    if (this.isWaiting) {
+      // Not at once: people may go on pressing for as long as the server is down.
       this.stopTimer?.();
-      this.stopTimer = this.clock.setTimer(early, () => this.open());
-    }
+      this.stopTimer = this.clock.setTimer(this.retryMs / 4 - this.sinceOpening, () => this.open());
+    } else if (!this.isDoubted) this.doubt();
   }
 
   /** To be called when there may be another network: what failed for lack of one says nothing about the server. */
@@ -135,6 +135,11 @@ export class ReconnectingSocket {
     return this.isOpen && !this.options.mustAnswer();
   }
 
+  private get lastBeat(): number {
+    const hasFailedTwice = this.retryMs > 2 * this.options.firstRetryMs;
+    return hasFailedTwice && !this.isIn ? LAST_PATIENT_BEAT : LAST_BEAT;
+  }
+
   private get isWaiting(): boolean {
     return this.stopTimer !== null && this.socket === null;
   }
@@ -156,9 +161,10 @@ export class ReconnectingSocket {
       return;
     }
     this.socket = socket;
-    this.beatEvery(Math.max(OPENING_BEAT_MS, this.answerMs));
+    this.beatEvery(OPENING_BEAT_MS);
     socket.onOpen = () => {
       log.info(`[${name}] open`);
+      this.noteAnswerTime(this.sinceOpening / ANSWERS_TO_OPEN);
       this.beatEvery(pingIntervalMs);
       this.onOpen();
       this.ping();
@@ -176,9 +182,6 @@ export class ReconnectingSocket {
     if (frame?.type === 'pong') this.receivePong();
     else if (typeof frame?.type === 'string') this.onFrame(frame as Frame);
     if (this.isIn) this.missedBeats = 0;
-    // A server that answers, but is too busy for a sign-in, gets longer for the next one.
-    else if (frame?.type === 'pong' && this.retryMs > this.options.firstRetryMs)
-      this.missedBeats = Math.max(0, this.missedBeats - 0.5);
   }
 
   private doubt(): void {
@@ -191,12 +194,15 @@ export class ReconnectingSocket {
     const ping = this.pings.shift();
     this.answersPings = true;
     // Behind a later ping, or when the page has stood still, the time says nothing about the line.
-    if (ping && this.pings.length === 0)
-      this.answerMs = Math.min(this.clock.monotonic() - ping.at, this.options.pingIntervalMs);
+    if (ping && this.pings.length === 0) this.noteAnswerTime(this.clock.monotonic() - ping.at);
     this.onPong();
     if (!ping?.endsDoubt || this.isDoubted) return;
     this.beatEvery(this.options.pingIntervalMs);
     this.onAnswer();
+  }
+
+  private noteAnswerTime(ms: number): void {
+    this.answerMs = Math.min(ms, this.options.pingIntervalMs);
   }
 
   private beatEvery(ms: number): void {
@@ -207,10 +213,8 @@ export class ReconnectingSocket {
 
   private beat(): void {
     const isOwed = !this.isIn || this.answersPings;
-    if (isOwed && ++this.missedBeats >= LAST_BEAT) {
-      if (this.isConnecting) this.answerMs = SLOW_OPENING_BEAT_MS;
-      this.replace();
-    } else {
+    if (isOwed && ++this.missedBeats >= this.lastBeat) this.replace();
+    else {
       // Also in doubt: a server that answers no pings before the sign-in is always one answer behind.
       this.ping();
       if (!this.isDoubted) this.onHeartbeat();
