@@ -274,7 +274,7 @@ export class SecretSyncController implements Readable<SecretSyncState> {
         if (notice.kind === 'hk-bundle' || notice.kind === 'hk-retained') hiddenKeys.schedule();
         if (notice.kind === 'seal-requested' && notice.sdId) hiddenKeys.sealFor(notice.sdId);
       },
-      'secret-key-seals': ({ seals }) => hiddenKeys.takeSeals(seals),
+      'secret-key-seals': ({ seals }) => void this.sealsCame(seals),
       'secret-hk-retained': () => {
         if (!hiddenKeys.isWalking) hiddenKeys.schedule();
       },
@@ -282,6 +282,12 @@ export class SecretSyncController implements Readable<SecretSyncState> {
       'secret-pair-redeemed': (frame) => this.approving.redeemed(frame),
       'secret-provision': (frame) => void this.provisioned(frame),
     };
+  }
+
+  /** With the account's new key, this device may decide about the others again. */
+  private async sealsCame(seals: unknown): Promise<void> {
+    await this.hiddenKeys.takeSeals(seals);
+    if (this.core.login) await this.others.refreshAdded(this.core.login);
   }
 
   private async provisioned(frame: SecretFrames['secret-provision']): Promise<void> {

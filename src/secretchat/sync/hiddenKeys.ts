@@ -138,7 +138,7 @@ export class HiddenKeys {
     return answered;
   }
 
-  takeSeals(seals: unknown): void {
+  takeSeals(seals: unknown): Promise<unknown> {
     const { core } = this;
     this.sealsTaken = core.inBackground(core.login, async (login) => {
       // The vault checks the seals against the account's own roster, so that must be up to date.
@@ -151,6 +151,7 @@ export class HiddenKeys {
       }
       await this.alerts.refresh();
     });
+    return this.sealsTaken;
   }
 
   /** Seals the newest hidden key for another device of the account that lacks it. */

@@ -61,14 +61,16 @@ test('of two new devices, the other one stays in question once one is removed wi
   const people = createPeople();
   const ada = await people.settled('Ada');
   const [stolen, laptop] = [await people.letIn(ada), await people.letIn(ada)];
+  laptop.cut();
   const strangers = [await people.letIn(stolen), await people.letIn(stolen)].map(
     ({ identity }) => certifiedView(identity.state.vault)!.sdId,
   );
   const asksAbout = (phone: Phone) => phone.identity.state.added.map(({ sdId }) => sdId).join();
-  await people.until('both ask', () => [ada, laptop].every((phone) => asksAbout(phone) === strangers.join()));
+  await people.until('it asks about both', () => asksAbout(ada) === strangers.join());
   expect(await people.outcome(ada.identity.ownDevices.lostOrStolen([strangers[0]!]))).toBe('ok');
-  await people.until('both have the new keys', () => [ada, laptop].every(people.isReady));
+  laptop.connect();
   for (const phone of [ada, laptop]) {
+    await people.until('it asks with the new keys', () => asksAbout(phone) === strangers[1]);
     phone.end();
     const again = people.phone(phone.account, phone.kept);
     await people.until('it still asks', () => asksAbout(again) === strangers[1]);

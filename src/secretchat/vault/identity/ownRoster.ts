@@ -14,6 +14,7 @@ import {
   sdIdOf,
 } from '../record';
 import type { AddedDevice, ChainHead, OwnPageResult } from '../types';
+import { idsOf } from './ownChain';
 import { OwnWalk } from './ownWalk';
 
 const ACK_IDS_MAX = 32;
@@ -39,18 +40,22 @@ function unanswered(record: SecretVaultRecord): readonly RosterDevice[] {
   return pin.devices.filter(({ sdId, addedEpoch }) => addedEpoch > alertAck.epoch && !answered.has(sdId));
 }
 
-/** The point after which added devices need the person's answer; null when the record has one for its identity. */
-function ackBase(after: SecretVaultRecord, before: SecretVaultRecord): AlertAck | null {
-  if (certified(before)) {
-    const { aikPub } = before.ownPin;
-    if (before.alertAck?.aikPub !== aikPub && after.alertAck?.aikPub !== aikPub) return ackFrom(before);
-  }
-  if (!(certified(after) || awaitingListed(after)) || after.alertAck?.aikPub === after.ownPin.aikPub)
-    return null;
-  // New keys must not settle the question about a device that got them, too.
-  const open = new Set(unanswered(before).map(({ sdId }) => sdId));
-  const { aikPub, devices } = after.ownPin;
-  return { aikPub, epoch: 0, sdIds: devices.map(({ sdId }) => sdId).filter((sdId) => !open.has(sdId)) };
+/**
+ * The devices that need no answer under an identity that is new to this device; null when none is. New keys settle no
+ * question: only those devices are known that were known before. A device that has just joined takes all for known.
+ */
+function knownAtFirst(
+  after: SecretVaultRecord,
+  before: SecretVaultRecord,
+  wasCertified: boolean,
+): AlertAck | null {
+  const isIn = certified(after) || awaitingListed(after);
+  if (!isIn || after.alertAck?.aikPub === after.ownPin.aikPub) return null;
+  const { ownPin, heldOwnPin = ownPin, alertAck } = before;
+  const open = unanswered(before).map(({ sdId }) => sdId);
+  const known = [...idsOf(heldOwnPin), ...(alertAck?.sdIds ?? [])].filter((sdId) => !open.includes(sdId));
+  const sdIds = idsOf(after.ownPin).filter((sdId) => !wasCertified || known.includes(sdId));
+  return { aikPub: after.ownPin.aikPub, epoch: 0, sdIds };
 }
 
 export async function applyOwnPage(
@@ -67,14 +72,20 @@ export async function applyOwnPage(
     return { events: [], needMore: false, decertified: false, state: { kind: 'none' }, wasCertified };
   }
   const step = await new OwnWalk(core, before, page).run();
-  await noteWalk(core, before, wasCertified && step.needMore && !step.decertified).catch(() => {});
+  const goesOn = wasCertified && step.needMore && !step.decertified;
+  await noteWalk(core, before, wasCertified, goesOn).catch(() => {});
   return { ...step, wasCertified };
 }
 
-async function noteWalk(core: VaultCore, before: SecretVaultRecord, goesOn: boolean): Promise<void> {
+async function noteWalk(
+  core: VaultCore,
+  before: SecretVaultRecord,
+  wasCertified: boolean,
+  goesOn: boolean,
+): Promise<void> {
   const after = await core.load(before.userId);
   if (!after) return;
-  const alertAck = ackBase(after, before);
+  const alertAck = knownAtFirst(after, before, wasCertified);
   if (!!after.walkFromCertified === goesOn && !alertAck) return;
   await core.save({
     ...after,
