@@ -1,5 +1,5 @@
 // A fresh start that takes effect only after days, as no device vouched for it.
-import type { SecretStatus } from '../frames';
+import type { PendingResetStatus, SecretStatus } from '../frames';
 import type { OwnRoster } from './ownRoster';
 import type { Vetoes } from './resets';
 import type { Login, SyncCore } from './syncCore';
@@ -25,8 +25,7 @@ export class FreshStart {
   heard(status: SecretStatus): void {
     const { core, landsAt } = this;
     const waiting = status.pendingReset;
-    // After another sign-in, the server no longer knows that this phone asked for it.
-    const mine = !!waiting && (waiting.mine || waiting.landsAt === landsAt);
+    const mine = !!waiting && this.isMine(waiting);
     core.set({ status: waiting ? { ...status, pendingReset: { ...waiting, mine } } : status });
     if (waiting) {
       const notice = { kind: 'reset-requested', resetId: waiting.resetId, landsAt: waiting.landsAt } as const;
@@ -38,6 +37,15 @@ export class FreshStart {
     } else if (landsAt !== undefined) {
       void core.inBackground(core.login, (login) => this.findOut(login, landsAt));
     }
+  }
+
+  /** After another sign-in, the server no longer knows that this phone asked for it. */
+  private isMine({ mine, landsAt }: PendingResetStatus): boolean {
+    if (mine) return true;
+    if (this.landsAt !== undefined) return this.landsAt === landsAt;
+    // The app ended before it heard when the fresh start takes effect, or was an older version that didn't store that.
+    const { vault } = this.core.state;
+    return vault?.kind === 'device' && vault.pendingReset;
   }
 
   private note(landsAt: number | null): void {

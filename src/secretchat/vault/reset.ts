@@ -81,8 +81,10 @@ export async function noteFreshStart(core: VaultCore, userId: string, landsAt: n
   const record = await core.load(userId);
   if (!record) return;
   const asked = aikPub(record.pendingAikSk);
-  if (landsAt === null) await core.save({ ...record, freshStart: undefined });
-  else if (asked) await core.save({ ...record, freshStart: { aikPub: asked, landsAt } });
+  if (landsAt !== null && asked) await core.save({ ...record, freshStart: { aikPub: asked, landsAt } });
+  if (landsAt === null && record.freshStart) {
+    await core.save({ ...retirePending(record, core.now()), freshStart: undefined });
+  }
 }
 
 export async function vetoSig(core: VaultCore, userId: string, resetId: string): Promise<string | null> {
