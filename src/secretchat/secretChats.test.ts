@@ -10,7 +10,7 @@ import { sealMessage } from '../e2e/message/sealMessage';
 import type { Frame } from '../vocabulary/chat/outbox';
 import { dmFailureRetryable } from '../vocabulary/chat/sendFailures';
 import { DAY_MS } from '../vocabulary/dates/calendar';
-import { createPeople, type People, type Phone } from './doubles/people';
+import { changeStored, createPeople, type People, type Phone } from './doubles/people';
 import type { SecretDmRow, SecretPendingSend } from './messages/messageState';
 import { type ApproverRun, certifiedView, type NewcomerRun } from './sync/syncState';
 import { accountKey } from './vault/storeKeys';
@@ -53,14 +53,6 @@ async function startFromKey(lost: Phone): Promise<Phone> {
   const restored = await people.outcome(empty.identity.restore({ code: key!.code }));
   expect(restored).toEqual({ kind: 'ok', stale: false });
   return empty;
-}
-
-/** Changes what a closed phone has stored, as an earlier version of the app or a thief might have. */
-// biome-ignore lint/suspicious/noExplicitAny: it stands for any version
-async function changeStored({ kept, id }: Phone, change: (record: any) => unknown): Promise<void> {
-  const record = JSON.parse((await kept.store.get(accountKey(id)))!);
-  await change(record);
-  await kept.store.set(accountKey(id), JSON.stringify(record));
 }
 
 test('two people write, correct, react, reply and take back, and the server can read none of it', async () => {
@@ -342,38 +334,55 @@ test.each([
   },
 );
 
-test('a phone that was away while another one started fresh reads its older messages again once it is let in', async () => {
-  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
-  void ada.chats.sending.send(ben.id, 'hers');
-  await allRead(['hers'], [ben, ada.id]);
-  void ben.chats.sending.send(ada.id, 'his');
-  await allRead(['hers', 'his'], [ada, ben.id]);
-  // The loaner never hears of the identity under which these were written.
-  expect(await people.outcome(ada.identity.ownDevices.startFresh())).toEqual({ ok: true });
-  await people.until('she is ready again', () => people.isReady(ada));
-  ada.end();
-  let loaner = people.phone(ada.account);
-  await people.until('it is signed in', () => loaner.identity.state.ownSettled);
-  expect(await people.outcome(loaner.identity.ownDevices.startFresh())).toHaveProperty('landsAt');
-  await people.clock.advance(4 * DAY_MS);
-  landDueResets(people.hub, people.clock.now());
-  await people.until('it has started fresh', () => people.isReady(loaner));
-  // It may be a thief's, and claim the old hidden keys in order to be given them.
-  loaner.end();
-  await changeStored(ada, ({ ownPin: { heldRosters } }) =>
-    changeStored(loaner, ({ ownPin }) => Object.assign(ownPin, { heldRosters })),
-  );
-  loaner = people.phone(loaner.account, loaner.kept);
-  await people.until('it is ready again', () => people.isReady(loaner));
-  const back = await people.letIn(loaner, people.phone(ada.account, ada.kept));
-  back.chats.threads.open(ben.id);
-  await allRead(['hers', 'his'], [back, ben.id]);
-  const { messages } = back.chats.state.byPeer.get(ben.id)!;
-  expect(messages.flatMap(({ secretRow }) => secretRow.warnings)).not.toContain('audience');
-  await people.clock.advance(60_000);
-  expect([...secretsOf(ada.account).bundles.keys()]).toEqual([]);
-  expect(back.wire.map(({ type }) => type)).not.toContain('secret-hk-backfill');
-});
+test.each(['once it is let in', 'though a first attempt to let it in came to nothing'])(
+  'a phone that was away while another one started fresh reads its older messages again %s',
+  async (when) => {
+    const isStuck = when.includes('nothing');
+    const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+    void ada.chats.sending.send(ben.id, 'hers');
+    await allRead(['hers'], [ben, ada.id]);
+    void ben.chats.sending.send(ada.id, 'his');
+    await allRead(['hers', 'his'], [ada, ben.id]);
+    // The loaner never hears of the identity under which these were written.
+    expect(await people.outcome(ada.identity.ownDevices.startFresh())).toEqual({ ok: true });
+    await people.until('she is ready again', () => people.isReady(ada));
+    ada.end();
+    let loaner = people.phone(ada.account);
+    await people.until('it is signed in', () => loaner.identity.state.ownSettled);
+    expect(await people.outcome(loaner.identity.ownDevices.startFresh())).toHaveProperty('landsAt');
+    await people.clock.advance(4 * DAY_MS);
+    landDueResets(people.hub, people.clock.now());
+    await people.until('it has started fresh', () => people.isReady(loaner));
+    // It may be a thief's, and claim the old hidden keys in order to be given them.
+    loaner.end();
+    await changeStored(ada, ({ ownPin: { heldRosters } }) =>
+      changeStored(loaner, ({ ownPin }) => Object.assign(ownPin, { heldRosters })),
+    );
+    loaner = people.phone(loaner.account, loaner.kept);
+    await people.until('it is ready again', () => people.isReady(loaner));
+    const back = people.phone(ada.account, ada.kept);
+    if (isStuck) {
+      // It gets the keys, but is never listed.
+      loaner.cutAt('secret-roster-publish');
+      await people.approve(loaner, back);
+      await people.until('it waits for that', () => back.identity.state.run?.phase === 'listing');
+      await people.clock.advance(11 * 60_000);
+      for (const phone of [back, loaner]) {
+        phone.cut();
+        phone.connect();
+      }
+      await people.clock.advance(5000);
+    }
+    await people.letIn(loaner, back);
+    back.chats.threads.open(ben.id);
+    await allRead(['hers', 'his'], [back, ben.id]);
+    const { messages } = back.chats.state.byPeer.get(ben.id)!;
+    expect(messages.flatMap(({ secretRow }) => secretRow.warnings)).not.toContain('audience');
+    await people.clock.advance(60_000);
+    expect([...secretsOf(ada.account).bundles.keys()]).toEqual([]);
+    expect(back.wire.map(({ type }) => type)).not.toContain('secret-hk-backfill');
+  },
+);
 
 test('a thief’s request to start fresh is told of and stopped', async () => {
   const ada = await people.settled('Ada');

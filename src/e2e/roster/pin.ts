@@ -195,6 +195,14 @@ export function heldRosterOf(pin: RosterPin, kept: ReadonlySet<string>, closedBy
   };
 }
 
+/** What the pin knows of the identities that the person trusts, its present one included. */
+export function rostersKnown(pin: RosterPin): readonly HeldRoster[] {
+  if (pin.tampered) return [];
+  return pinUsable(pin)
+    ? addHeld(pin.heldRosters, [heldRosterOf(pin, new Set(), false)])
+    : trustedRosters(pin);
+}
+
 // The stored form.
 
 const isWhole = (value: unknown): value is number => isWholeNumber(value, 0, Number.MAX_SAFE_INTEGER);

@@ -26,6 +26,7 @@ import { createSecretChats, type SecretChatsHosts } from '../subsystem';
 import type { SecretSyncController } from '../sync/controller';
 import type { KeptVeto, SecretHttpPost } from '../sync/resets';
 import { createVault } from '../vault';
+import { accountKey } from '../vault/storeKeys';
 import type { SecretConfirmAnswer, SecretConfirmRequest } from '../vault/types';
 
 const LATENCY_MS = 10;
@@ -226,13 +227,18 @@ export function createPeople() {
     return made;
   }
 
-  /** Another phone of the same person, approved by the code that it shows. */
-  async function letIn(first: ReturnType<typeof phone>, second = phone(first.account)) {
+  /** The second phone shows a code, which is typed on the first one. */
+  async function approve(first: ReturnType<typeof phone>, second: ReturnType<typeof phone>) {
     await until('it is signed in', () => second.identity.state.ownSettled);
     await outcome(second.identity.joining.join());
     const { run } = second.identity.state;
     const code = (run?.role === 'newcomer' && run.code) || '';
     await outcome(first.identity.approving.approve({ kind: 'code', code }));
+  }
+
+  /** Another phone of the same person. */
+  async function letIn(first: ReturnType<typeof phone>, second = phone(first.account)) {
+    await approve(first, second);
     await until('it is let in', () => isReady(second) && first.identity.state.run?.phase === 'done');
     return second;
   }
@@ -247,9 +253,18 @@ export function createPeople() {
     person,
     phone,
     settled,
+    approve,
     letIn,
     isReady,
   };
+}
+
+/** Changes what a closed phone has stored, as an earlier version of the app or a thief might have. */
+// biome-ignore lint/suspicious/noExplicitAny: it stands for any version
+export async function changeStored({ kept, id }: Phone, change: (record: any) => unknown): Promise<void> {
+  const record = JSON.parse((await kept.store.get(accountKey(id)))!);
+  await change(record);
+  await kept.store.set(accountKey(id), JSON.stringify(record));
 }
 
 export type People = ReturnType<typeof createPeople>;

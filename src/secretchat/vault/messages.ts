@@ -1,7 +1,7 @@
 // The only places where this device's keys touch a message: it signs what the pins bear out, and opens content keys.
 import { b64u, fromB64, wipe } from '../../e2e/bytes';
 import { openHkWrap } from '../../e2e/devices/hiddenKeys';
-import { heldHk, heldHkIds } from '../../e2e/devices/keychain';
+import { heldHk, heldHkIds, holds } from '../../e2e/devices/keychain';
 import { orNull } from '../../e2e/errors';
 import { decodeHeaderB64, ENVELOPE_V2_VERSION, type SecretHeader } from '../../e2e/message/header';
 import {
@@ -12,7 +12,7 @@ import { everHkIds, pinUsable } from '../../e2e/roster/pin';
 import type { RosterPin } from '../../e2e/roster/rosterTypes';
 import { pinFor } from './contactPins';
 import type { VaultCore } from './core';
-import { awaitingListed, certified, disowned, keysOf, type SecretVaultRecord, secretBytes } from './record';
+import { awaitingListed, certified, disowned, keysOf, oldKeychains, type SecretVaultRecord } from './record';
 import type { HkContext, MessageContext, MessageKeyRequest } from './types';
 
 export async function messageContext(
@@ -93,9 +93,11 @@ export async function openMessageKey(
 
 export async function hkContext(core: VaultCore, userId: string): Promise<HkContext | null> {
   const record = await core.load(userId);
-  if (!certified(record) || !(record.hk || record.oldHks)) return null;
-  const { hk, oldHks = {}, ownPin } = record;
-  return { held: hk ? heldHkIds(hk) : [], old: Object.keys(oldHks), listed: [...everHkIds(ownPin)] };
+  if (!certified(record)) return null;
+  const { hk, ownPin } = record;
+  const old = oldKeychains(record).flatMap(heldHkIds);
+  if (!hk && old.length === 0) return null;
+  return { held: hk ? heldHkIds(hk) : [], old, listed: [...everHkIds(ownPin)] };
 }
 
 export async function openMessageHkKey(
@@ -105,9 +107,8 @@ export async function openMessageHkKey(
 ): Promise<string | null> {
   const record = await core.load(userId);
   if (!certified(record)) return null;
-  const { hk, oldHks = {} } = record;
-  const old = Object.hasOwn(oldHks, hkId) ? oldHks[hkId] : undefined;
-  const hkSk = (hk && heldHk(hk, hkId)) ?? (old ? secretBytes(old) : null);
+  const keychain = [record.hk, ...oldKeychains(record)].find((one) => one && holds(one, hkId));
+  const hkSk = keychain && heldHk(keychain, hkId);
   if (!hkSk) return null;
   const key = openHkWrap(wrap, fromUserId, uuid, editSeq, userId, hkSk);
   wipe(hkSk);

@@ -65,8 +65,6 @@ export interface IdentityKeeping {
   readonly pendingHks?: readonly PendingHk[];
   /** A hidden key that came with the identity, until the own roster shows whether it is the current one. */
   readonly joinHk?: string;
-  /** Hidden keys of earlier identities, by id. This device reads with them, and hands them on to nobody. */
-  readonly oldHks?: Readonly<Record<string, string>>;
 }
 
 /** Keys that this device no longer uses as its own. */
@@ -368,15 +366,27 @@ function bared(record: SecretVaultRecord, which: (entry: RetiredKeys) => boolean
   return { ...record, retired: record.retired.map((entry) => (which(entry) ? bareKeys(entry) : entry)) };
 }
 
-/** Once this device is listed again, earlier identities have nothing to return to. */
-export const dropRetiredAiks = (record: SecretVaultRecord): SecretVaultRecord =>
-  record.retired?.some((entry) => entry.aikSk && !entry.pending)
-    ? bared(record, (entry) => !entry.pending)
-    : record;
+/**
+ * Once this device is listed again, earlier identities have nothing to return to. It keeps their hidden keys, as no other
+ * device may be able to read what was written before.
+ */
+export function dropRetiredAiks(record: SecretVaultRecord): SecretVaultRecord {
+  const isOver = ({ aikSk, pending }: RetiredKeys) => !!aikSk && !pending;
+  if (!record.retired?.some(isOver)) return record;
+  const rest = (entry: RetiredKeys) => ({ ...bareKeys(entry), ...(entry.hk && { hk: entry.hk }) });
+  return { ...record, retired: record.retired.map((entry) => (isOver(entry) ? rest(entry) : entry)) };
+}
+
+/**
+ * The hidden keys of identities that this device had put aside. It reads with them, and hands them on to nobody: it
+ * doesn't know who made the present identity.
+ */
+export const oldKeychains = ({ retired = [] }: SecretVaultRecord): readonly Keychain[] =>
+  retired.flatMap(({ hk }) => (hk ? [hk] : []));
 
 export function stripBurned(record: SecretVaultRecord): SecretVaultRecord {
   const burned = new Set(record.burnedSdIds);
-  return bared(record, (entry) => !!entry.aikSk && burned.has(sdIdOf(entry)));
+  return bared(record, (entry) => burned.has(sdIdOf(entry)));
 }
 
 export const barePending = (record: SecretVaultRecord): SecretVaultRecord =>

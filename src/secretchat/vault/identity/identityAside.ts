@@ -103,7 +103,7 @@ function returned(found: Aside): EarlyStep | null {
   if (needMore) return { changes: withAside(found, { pin, ask: true, listedAtStart }), events, needMore };
   if (askAgain || !listsIn(pin, aside)) return askAgain;
   const back = retirePending({ ...record, retired: others }, now);
-  const { seeds, hk, anchor, pendingHks, joinHk, oldHks } = aside;
+  const { seeds, hk, anchor, pendingHks, joinHk } = aside;
   return {
     changes: {
       ...back,
@@ -116,7 +116,6 @@ function returned(found: Aside): EarlyStep | null {
       ...(anchor && { anchor }),
       ...(pendingHks && { pendingHks }),
       ...(joinHk && { joinHk }),
-      ...(oldHks && { oldHks }),
     },
     events,
   };

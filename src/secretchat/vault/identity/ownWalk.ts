@@ -3,7 +3,14 @@
 // device made, puts its identity aside when a foreign one appears, and starts anew with fresh keys when it was removed.
 import { orNull } from '../../../e2e/errors';
 import { SECRET_RESTORE_SEED_MS } from '../../../e2e/limits';
-import { acceptPinChange, addHeld, heldRosterOf, isIdentity, remember } from '../../../e2e/roster/pin';
+import {
+  acceptPinChange,
+  addHeld,
+  heldRosterOf,
+  isIdentity,
+  remember,
+  rostersKnown,
+} from '../../../e2e/roster/pin';
 import type {
   CarriedPin,
   HeldRoster,
@@ -51,13 +58,7 @@ export const UNLISTED_KEY_GRACE_MS = 10 * 60_000;
 
 export type OwnStep = Omit<OwnPageResult, 'wasCertified'>;
 
-const NO_HIDDEN_KEYS = {
-  hk: undefined,
-  anchor: undefined,
-  pendingHks: undefined,
-  joinHk: undefined,
-  oldHks: undefined,
-};
+const NO_HIDDEN_KEYS = { hk: undefined, anchor: undefined, pendingHks: undefined, joinHk: undefined };
 const NO_KEEPING = { ...NO_HIDDEN_KEYS, seeds: undefined, ownCarried: undefined };
 
 const keepingOf = ({
@@ -67,7 +68,6 @@ const keepingOf = ({
   anchor,
   pendingHks,
   joinHk,
-  oldHks,
 }: IdentityKeeping): IdentityKeeping => ({
   seeds,
   ownCarried,
@@ -75,7 +75,6 @@ const keepingOf = ({
   anchor,
   pendingHks,
   joinHk,
-  oldHks,
 });
 
 /** Devices that the first roster of a page took over from an earlier identity. */
@@ -326,25 +325,17 @@ export class OwnWalk {
   }
 
   /**
-   * This device had put an identity aside, and is listed under another one now. It may be the only one that can read what
-   * was written before. It keeps that to itself, as it doesn't know who made the new identity.
+   * This device had put an identity aside, and is listed under another one now. What was written before stays the
+   * account's own.
    */
-  #keepAside(): void {
+  #rememberAside(): void {
     for (const aside of this.#record.retired ?? []) {
-      const { pin: old, hk, oldHks, pending } = aside;
-      if (pending || !old || old.tampered || !this.#pin) continue;
-      const held = addHeld(old.heldRosters, [heldRosterOf(old, new Set(), false)]);
-      this.#pin = {
-        ...this.#pin,
-        heldRosters: addHeld(this.#trusted(held, aside), this.#pin.heldRosters ?? []),
-      };
+      const { pin: old } = aside;
+      if (!old) continue;
+      const pin = this.#pin!;
+      const held = addHeld(this.#trusted(rostersKnown(old), aside), pin.heldRosters ?? []);
+      this.#pin = { ...pin, heldRosters: held };
       this.#rememberOld(old);
-      if (!hk && !oldHks) continue;
-      const current = hk?.current && { [hk.current.hkId]: hk.current.sk };
-      this.#record = {
-        ...this.#record,
-        oldHks: { ...this.#record.oldHks, ...oldHks, ...hk?.cache, ...current },
-      };
     }
   }
 
@@ -395,8 +386,8 @@ export class OwnWalk {
         isClean: isRemoved || (!isOurs && isLinkedFrom(pin, mine)),
       });
     } else if (isListed) {
-      this.#keepAside();
-      this.#record = dropRetiredAiks({ ...this.#record, aikReceivedAt: undefined });
+      this.#rememberAside();
+      this.#record = dropRetiredAiks({ ...record, aikReceivedAt: undefined });
     }
   }
 
@@ -433,7 +424,7 @@ export class OwnWalk {
       aikReceivedAt: undefined,
       burnedSdIds: mayReturn ? record.burnedSdIds : burn(record, [sdId]),
     };
-    if (isOver) record = stripBurned(record);
+    if (isClean) record = stripBurned(record);
     if (isRemoved) record = barePending(record);
     else if (record.pendingRequest?.link && requestLists(record, sdId)) {
       record = retirePending(record, this.#now);
