@@ -343,8 +343,11 @@ test.each(['once it is let in', 'though a first attempt to let it in came to not
     await allRead(['hers'], [ben, ada.id]);
     void ben.chats.sending.send(ada.id, 'his');
     await allRead(['hers', 'his'], [ada, ben.id]);
-    // The loaner never hears of the identity under which these were written.
-    expect(await people.outcome(ada.identity.ownDevices.startFresh())).toEqual({ ok: true });
+    // The loaner never hears of the identities under which these were written.
+    for (const { identity } of isStuck ? [ada] : [ada, ben]) {
+      expect(await people.outcome(identity.ownDevices.startFresh())).toEqual({ ok: true });
+    }
+    await people.outcome(ada.identity.contacts.fetch(ben.id, { anew: true }));
     await people.until('she is ready again', () => people.isReady(ada));
     ada.end();
     let loaner = people.phone(ada.account);

@@ -1,6 +1,5 @@
 // Moves a pin along one chain, or marks it as tampered with. The page rules and the side walks build on this.
 import { demand, SecretError } from '../errors';
-import { SECRET_HELD_ROSTERS_CARRIED_MAX } from '../limits';
 import { advance, blankPin, everHkIds, PIN_REMOVED_MAX, pinOf, without } from './pin';
 import type {
   CarriedPin,
@@ -110,7 +109,7 @@ export function pinFromCarried(carried: CarriedPin, now: number): RosterPin {
     heldAiks: carried.heldAiks.map((held) => ({ aikPub: held, epoch: 0, rosterHash: '' })),
     verified,
     floor: { epoch, rosterHash },
-    ...(heldRosters?.length && { heldRosters: heldRosters.slice(-SECRET_HELD_ROSTERS_CARRIED_MAX) }),
+    ...(heldRosters?.length && { heldRosters }),
     ...(pendingChange && { pendingChange: { ...pendingChange, at: now } }),
     ...(tampered && { tampered: { reason: 'carried', at: now } }),
     ...(forked && { forked }),

@@ -26,6 +26,9 @@ import { deviceFingerprint } from '../../../e2e/devices/safety';
 import { orNull } from '../../../e2e/errors';
 import type { SecretPlatform } from '../../../e2e/labels';
 import { SECRET_PROVISION_TTL_MS } from '../../../e2e/limits';
+import { addHeld, leftBefore, rostersKnown } from '../../../e2e/roster/pin';
+import type { CarriedPin } from '../../../e2e/roster/rosterTypes';
+import { pinFor } from '../contactPins';
 import type { VaultCore } from '../core';
 import { ensure } from '../identity/identity';
 import {
@@ -215,12 +218,26 @@ async function agreesToJoin(
   return agreed && core.run === run && core.now() - at <= SECRET_PROVISION_TTL_MS;
 }
 
+/**
+ * The pin of a contact as the approver handed it over, with the earlier identities that this device remembers: it may
+ * have been in the chat before. It may even know later ones, which the contact has not left.
+ */
+async function withPast(core: VaultCore, userId: string, carried: CarriedPin): Promise<CarriedPin> {
+  const pin = carried.userId === userId ? null : await pinFor(core, userId, carried.userId);
+  const known = pin ? rostersKnown(pin) : [];
+  const place = known.findIndex(({ aikPub }) => aikPub === carried.aikPub);
+  const isBehind = place < 0 && !!pin && leftBefore(pin).includes(carried.aikPub);
+  const past = isBehind ? [] : known.slice(0, place < 0 ? undefined : place);
+  return past.length > 0 ? { ...carried, heldRosters: addHeld(past, carried.heldRosters ?? []) } : carried;
+}
+
 /** The record with what the approver handed over; null when this device has an identity that it must not lose. */
 function joinedRecord(
   core: VaultCore,
   before: SecretVaultRecord,
   { takeover }: NewcomerRun,
   received: ReceivedKeys,
+  pins: readonly CarriedPin[],
 ): SecretVaultRecord | null {
   const now = core.now();
   const { payload } = received;
@@ -236,8 +253,8 @@ function joinedRecord(
   } else if (record.aikSk && record.aikReceivedAt === undefined) return null;
   record = retirePending(record, now);
   const { userId } = record;
-  const own = payload.pins.find((pin) => pin.userId === userId);
-  const contacts = payload.pins.filter((pin) => pin !== own);
+  const own = pins.find((pin) => pin.userId === userId);
+  const contacts = pins.filter((pin) => pin !== own);
   const carried = new Set(contacts.map((pin) => pin.userId));
   return {
     ...record,
@@ -288,7 +305,8 @@ export async function joinKey(
     const agreed = await agreesToJoin(core, run, sub);
     if (core.run === run) endRun(core);
     const before = agreed ? await core.load(run.userId) : null;
-    const record = before && joinedRecord(core, before, run, received);
+    const pins = await Promise.all(payload.pins.map((pin) => withPast(core, run.userId, pin)));
+    const record = before && joinedRecord(core, before, run, received, pins);
     if (!before || !record) return null;
     await core.save(record);
     // Old pins are deleted only once the seeds are stored: a contact with neither would be trusted on first sight.
