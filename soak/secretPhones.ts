@@ -58,6 +58,16 @@ export function lookAt(life: Life, phone: Phone): void {
     if (state === 'failed') chats.sending.retry(clientNonce);
 }
 
+/**
+ * The person says that the changes of their keys so far were their own. Otherwise, a fresh start distrusts what was
+ * written under them.
+ */
+export async function claimChanges({ people }: Life, { identity: { alerts, state } }: Phone): Promise<void> {
+  for (const { kind, key } of state.alerts) {
+    if (kind === 'keys-changed') await people.outcome(alerts.answerKeysChanged(true, key));
+  }
+}
+
 /** Replaces the phones' connections; true when they soon can send, and have nothing left to send. */
 export async function reconnect(life: Life, phones: readonly Phone[]): Promise<boolean> {
   for (const phone of phones) {
@@ -234,6 +244,7 @@ async function startFresh(life: Life, side: Side): Promise<string> {
   const phone = pick(life.roll, side.phones);
   if (!(await reconnect(life, side.phones))) return 'nothing';
   await tellFriend(life, side);
+  await claimChanges(life, phone);
   const started = await life.people.outcome(phone.identity.ownDevices.startFresh());
   if (!started.ok) return `${nameOf(phone)} doesn’t start fresh: ${started.refused}`;
   await hasStartedFresh(life, side, phone);

@@ -1,14 +1,17 @@
 // What thieves do to the secret chats of a person, what happens while apps are closed, and questions that are put off.
+import { openSession } from '../practice-server/people/sessions';
 import { secretsOf } from '../practice-server/secret/secretRecords';
 import { pick } from '../src/platform/doubles/dice';
-import type { Phone } from '../src/secretchat/doubles/people';
+import { changeStored, type Phone } from '../src/secretchat/doubles/people';
 import { keysInQuestion } from '../src/secretchat/sync/syncState';
 import { DAY_MS } from '../src/vocabulary/dates/calendar';
 import {
+  claimChanges,
   hasStartedFresh,
   type Life,
   letIn,
   letInBy,
+  lookInto,
   nameOf,
   pass,
   putOut,
@@ -20,7 +23,10 @@ import {
   tellFriend,
 } from './secretPhones';
 
-/** Somebody stops a fresh start while the app that asked for it is closed. The person has to hear of that. */
+/**
+ * Somebody stops a fresh start while the app that asked for it is closed. The person has to hear of that, also if the app
+ * was updated or they signed in again meanwhile.
+ */
 async function stopFreshStart(life: Life, side: Side): Promise<string> {
   const { people, roll } = life;
   const stopper = pick(roll, side.phones);
@@ -39,7 +45,10 @@ async function stopFreshStart(life: Life, side: Side): Promise<string> {
     const { resetId, landsAt } = pendingReset;
     if (closed && !(await people.outcome(identity.veto(resetId, landsAt))))
       throw new Error('It isn’t stopped');
-    phone = people.phone(account, phone.kept);
+    // Earlier versions of the app didn't store when it takes effect.
+    if (!closed && roll(2) === 0) await changeStored(phone, (record) => delete record.freshStart);
+    const session = roll(2) === 0 ? openSession(people.world, account.id) : phone.kept.session;
+    phone = people.phone(account, { ...phone.kept, session });
     await people.clock.advance(3000);
   }
   if (!phone.identity.state.resetStopped)
@@ -75,10 +84,7 @@ async function shutThiefOut(life: Life, side: Side): Promise<string> {
   const [own, stolen] = (await steal(life, side)) ?? [];
   if (!own || !stolen) return 'nothing';
   const { alerts, ownDevices } = own.identity;
-  // Earlier changes were the person's own.
-  for (const { kind, key } of own.identity.state.alerts) {
-    if (kind === 'keys-changed') await people.outcome(alerts.answerKeysChanged(true, key));
-  }
+  await claimChanges(life, own);
   await tellFriend(life, side);
   const stranger = side.phones.at(-1)!;
   const changed = await people.outcome(stolen.identity.ownDevices.lostOrStolen([sdIdOf(stranger)]));
@@ -91,6 +97,59 @@ async function shutThiefOut(life: Life, side: Side): Promise<string> {
   if (!started.ok || started.landsAt) throw new Error(`${nameOf(stolen)} can stop the fresh start`);
   await hasStartedFresh(life, side, own);
   return `${nameOf(own)} shuts ${nameOf(stolen)} out, which had changed the keys`;
+}
+
+/**
+ * A thief who knows only the password starts fresh while the person's phones are away, and then lets one of these in. It
+ * must hand over nothing that was written before. In the end the person shuts the thief out.
+ */
+async function stealPassword(life: Life, side: Side): Promise<string> {
+  const { people, roll, sides, written } = life;
+  if (
+    !(await reconnect(
+      life,
+      sides.flatMap(({ phones }) => phones),
+    ))
+  )
+    return 'nothing';
+  const own = pick(roll, side.phones);
+  const friend = sides.find((other) => other !== side)!.phones[0]!;
+  await tellFriend(life, side);
+  await claimChanges(life, own);
+  for (const phone of side.phones) phone.cut();
+  let thief = people.phone(own.account);
+  await people.until('the thief is signed in', () => thief.identity.state.ownSettled);
+  await people.outcome(thief.identity.ownDevices.startFresh());
+  await pass(people, 4 * DAY_MS);
+  await people.until('the thief has started fresh', () => people.isReady(thief));
+  await people.outcome(friend.identity.contacts.fetch(own.id, { anew: true }));
+  if (friend.chats.sendBlock(own.id) !== 'peer-changed') throw new Error(`${nameOf(friend)} isn’t warned`);
+  // The thief claims the old hidden keys, in order to be given them.
+  thief.end();
+  await changeStored(own, ({ ownPin: { heldRosters } }) =>
+    changeStored(thief, ({ ownPin }) => Object.assign(ownPin, { heldRosters })),
+  );
+  thief = people.phone(own.account, thief.kept);
+  await people.until('the thief is back', () => people.isReady(thief));
+  own.connect();
+  const isDisplaced = ({ identity: { state } }: Phone) =>
+    state.ownSettled && state.vault?.kind === 'device' && state.vault.displaced;
+  await people.until('the person is warned', () => isDisplaced(own));
+  await people.letIn(thief, own);
+  await hasStartedFresh(life, side, own, true);
+  await lookInto(life, own);
+  thief.chats.threads.open(friend.id);
+  for (let minute = 0; minute < 3; minute++) {
+    await people.clock.advance(60_000);
+    thief.chats.threads.loadOlder(friend.id);
+  }
+  const loot = thief.reads(friend.id).filter((text) => written.includes(text));
+  if (loot.length > 0) throw new Error(`The thief reads ${loot.join()}`);
+  const started = await people.outcome(own.identity.ownDevices.startFresh());
+  if (!started.ok || started.landsAt) throw new Error('The thief can stop the fresh start');
+  await hasStartedFresh(life, side, own);
+  thief.end();
+  return `${nameOf(own)} is let in by a thief and shuts them out`;
 }
 
 /** The person says on one phone that they know a device that another one let in. All other questions are put off. */
@@ -110,5 +169,6 @@ export const troubles: readonly ((life: Life, side: Side) => Promise<string>)[] 
   stopFreshStart,
   removeStranger,
   shutThiefOut,
+  stealPassword,
   answerAboutDevice,
 ];
