@@ -4,6 +4,18 @@ import { openCamera } from './camera';
 import { pictures } from './pictures';
 import { videos } from './videos';
 
+/** The recorder of the next recording, as soon as it starts. */
+const nextRecorder = () =>
+  new Promise<MediaRecorder>((found) => {
+    const { start } = MediaRecorder.prototype;
+    vi.spyOn(MediaRecorder.prototype, 'start').mockImplementationOnce(function (this: MediaRecorder, ms) {
+      found(this);
+      start.call(this, ms);
+    });
+  });
+const nextPiece = (recorder: MediaRecorder) =>
+  new Promise((come) => recorder.addEventListener('dataavailable', come, { once: true }));
+
 test('the camera takes a picture, and a video that can be looked at', async () => {
   const camera = await openCamera('back');
   const { picture, w, h } = await camera.takePicture();
@@ -43,24 +55,23 @@ test('a recording ends when the phone is turned, and leaves out the picture that
   await live.play();
   const size = async (width: number, height: number) => {
     await camera.stream.getVideoTracks()[0]!.applyConstraints({ width, height });
-    await expect.poll(() => live.videoWidth).toBe(width);
+    while (live.videoWidth !== width)
+      await new Promise((done) => live.addEventListener('resize', done, { once: true }));
   };
   // Small enough to be encoded at once.
   await size(320, 240);
-  const onProgress = vi.fn();
-  const recording = await camera.record({ sound: false, maxBytes: 64_000_000, onProgress });
-  const recorded = (ms: number) =>
-    expect.poll(() => onProgress.mock.lastCall?.[0] ?? 0, { timeout: 5000 }).toBeGreaterThan(ms);
-  await recorded(2100);
+  const starting = nextRecorder();
+  const recording = await camera.record({ sound: false, maxBytes: 64_000_000 });
+  // The first one holds no picture yet.
+  for (let pieces = 0; pieces < 3; pieces++) await nextPiece(await starting);
   await size(240, 320);
-  await recorded(2500);
   screen.orientation.dispatchEvent(new Event('change'));
   const player = document.createElement('video');
   player.muted = true;
   player.src = URL.createObjectURL(await recording.video);
   camera.close();
   await player.play();
-  await expect.poll(() => player.ended, { timeout: 5000 }).toBe(true);
+  await expect.poll(() => player.ended).toBe(true);
   expect([player.videoWidth, player.videoHeight, player.currentTime > 0.5]).toEqual([320, 240, true]);
 });
 
@@ -89,9 +100,9 @@ test('a file that says it is a video and is none is refused', async () => {
 
 test('a recording that ends in its first moment, as the phone is turned, gives no video', async () => {
   const camera = await openCamera('back');
-  const onProgress = vi.fn();
-  const recording = await camera.record({ sound: false, maxBytes: 64_000_000, onProgress });
-  await expect.poll(() => onProgress.mock.lastCall?.[0] ?? 0, { timeout: 5000 }).toBeGreaterThan(600);
+  const starting = nextRecorder();
+  const recording = await camera.record({ sound: false, maxBytes: 64_000_000 });
+  await nextPiece(await starting);
   screen.orientation.dispatchEvent(new Event('change'));
   expect((await recording.video).size).toBe(0);
   camera.close();
