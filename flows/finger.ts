@@ -23,6 +23,23 @@ export async function fingerOn(page: Page) {
   return {
     down: async (what: Locator) => down(await placeOf(what)),
     up: () => up(),
+    /** Taps the place at which something is now. As on a busy phone, the page hears of it only after `meanwhile`. */
+    async tapLate(what: Locator, meanwhile: () => Promise<void>) {
+      const place = await placeOf(what);
+      const came = await page.evaluate(() => performance.now());
+      await meanwhile();
+      await page.evaluate(
+        ({ x, y, came }) => {
+          for (const type of ['pointerdown', 'click']) {
+            const touch = { pointerType: 'touch', clientX: x, clientY: y, bubbles: true, cancelable: true };
+            const event = new PointerEvent(type, touch);
+            Object.defineProperty(event, 'timeStamp', { value: came });
+            document.elementFromPoint(x, y)?.dispatchEvent(event);
+          }
+        },
+        { ...place, came },
+      );
+    },
     /** Runs `cause`, which removes the element, and clicks its place in the same moment. */
     async tapAsItGoes(what: Locator, cause: () => Promise<void>) {
       const place = await placeOf(what);

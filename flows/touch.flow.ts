@@ -1,8 +1,12 @@
+import { communitiesIn } from '../practice-server/communities/communityRecords';
+import { seedLeaveRequest } from '../practice-server/time/companySeed';
+import { replaced, timeOf } from '../practice-server/time/companyTime';
+import { tellLeave } from '../practice-server/time/leaveViews';
 import { attach, choose } from './attaching';
 import { fingerOn } from './finger';
 import { expect, shown, test } from './harness';
 import { recordVideo, textFile, video } from './sender';
-import { act, button, field, open, say, tab } from './steps';
+import { accountOf, act, button, field, open, openCompany, say, tab } from './steps';
 
 test('a sheet or dialog that opens under a finger ignores presses that were not meant for it', async ({
   flow,
@@ -96,4 +100,44 @@ test('a download that is pressed twice is not cancelled by the second press', as
   const download = button(ben, 'Download');
   await finger.tapAsItGoes(download, () => download.tap());
   await ada.getByText(/Delivered$/).waitFor();
+});
+
+test('on a stalled phone, “Approve” decides the request that was under the finger, or none', async ({
+  flow,
+}) => {
+  const { hub, world } = flow.server;
+  const company = [...communitiesIn(world).values()].find(({ name }) => name === 'Harbour Works')!;
+  const { leaveRequests } = timeOf(company);
+  const ben = accountOf(flow, 'Ben').id;
+  for (const note of ['Ice', 'Sea', 'Sun', 'Fog']) seedLeaveRequest(company, ben, note, world.now());
+  const ada = await flow.signedIn('ada');
+  const finger = await fingerOn(ada);
+  const processor = await ada.context().newCDPSession(ada);
+  const slowDown = (rate: number) => processor.send('Emulation.setCPUThrottlingRate', { rate });
+  await openCompany(ada, 'Approvals');
+  // These lines come last and push the buttons down.
+  for (const line of ['Balance after', 'Also out then']) await ada.getByText(line).nth(3).waitFor();
+  // New rows ignore presses until they could be read.
+  const approve = button(ada, 'Approve').nth(1);
+  await expect.poll(() => approve.evaluate((it) => getComputedStyle(it).pointerEvents)).not.toBe('none');
+  const [first, meant, , last] = await ada.getByText(/^“(Ice|Sea|Sun|Fog)”$/).allTextContents();
+  const withdraw = async (shown = '') => {
+    const request = leaveRequests.find(({ note }) => shown === `“${note}”`)!;
+    replaced(leaveRequests, { ...request, state: 'cancelled' });
+    tellLeave(company, request, hub);
+    await ada.getByText(shown, { exact: true }).waitFor({ state: 'detached' });
+  };
+  const approved = () =>
+    leaveRequests.filter(({ state, note }) => state === 'approved' && note).map(({ note }) => `“${note}”`);
+
+  await slowDown(4);
+  await finger.tapLate(approve, async () => {
+    await withdraw(first);
+    await ada.evaluate(() => {
+      const until = performance.now() + 400;
+      while (performance.now() < until);
+    });
+    await withdraw(last);
+  });
+  await expect.poll(approved).toEqual([meant]);
 });
