@@ -6,7 +6,7 @@ import { keepMarksOut } from '../platform/directionMarks';
 import { tellEnterFromChoosing } from '../platform/enterKey';
 import { keepFocusOnDisabled } from '../platform/focus';
 import { links } from '../platform/links';
-import { refuseSecondTaps } from '../platform/unmeantPresses';
+import { watchPresses } from '../platform/presses';
 import { setPageAddress } from '../vocabulary/config';
 import { mount } from './mount';
 import { Root } from './Root';
@@ -14,7 +14,7 @@ import { expectPhone, firstDraw, takeOver } from './thisPhone';
 
 setPageAddress(links.initialUrl() ?? '');
 keepMarksOut();
-refuseSecondTaps();
+watchPresses();
 tellEnterFromChoosing();
 keepFocusOnDisabled();
 registerNotificationTapHandlers();

@@ -1,5 +1,5 @@
 import { createListeners } from './listeners';
-import { isOwnDoing } from './newestPress';
+import { isOwnDoing } from './presses';
 
 export interface AlertButton {
   text: string;

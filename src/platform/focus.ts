@@ -1,4 +1,4 @@
-import { refuseEarlyKeys } from './unmeantPresses';
+import { READ_FIRST_MS } from './presses';
 
 const REACHED_BY_TAB = ':is(a[href], button, input, textarea, [tabindex]):not(:disabled, [tabindex="-1"])';
 
@@ -39,6 +39,26 @@ interface HeldFocus {
   readonly closed: boolean;
   /** What had the focus when the view was opened: by now a field within the view may have taken it. */
   readonly before: unknown;
+}
+
+/**
+ * For a button that has just received the focus: a key pressed twice, or still held down, was meant for what had the
+ * focus before.
+ */
+function refuseEarlyKeys(button: HTMLElement): void {
+  const from = performance.now() + READ_FIRST_MS;
+  const ending = new AbortController();
+  const judge = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' && event.key !== ' ') return;
+    if (!event.repeat && performance.now() >= from) {
+      ending.abort();
+      return;
+    }
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  button.addEventListener('keydown', judge, { capture: true, signal: ending.signal });
+  button.addEventListener('blur', () => ending.abort(), { signal: ending.signal });
 }
 
 /** Called when a view goes: gives the focus back to what had it before the view came, unless that is a text field. */

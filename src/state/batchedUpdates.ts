@@ -1,8 +1,9 @@
 // Changes that come from outside are drawn together: screens hear of them just before the next repaint, however many
 // frames came until then. Other listeners hear at once, and so do screens of what the person does. While a button is
 // being pressed, screens wait, so that the press meets what it was meant for.
-import { isPressing, notePresses } from '../platform/newestPress';
+
 import { beforeNextPicture } from '../platform/nextPicture';
+import { isPressing, watchPresses } from '../platform/presses';
 
 type Listener = () => void;
 type Subscribe = (listener: Listener) => () => void;
@@ -38,7 +39,7 @@ export function oncePerPicture(subscribe: Subscribe): Subscribe {
   let own = forScreens.get(subscribe);
   if (!own) {
     own = (listener) => {
-      notePresses();
+      watchPresses();
       const tell = () => {
         if (!isArriving) return listener();
         if (due.size === 0) beforeNextPicture(tellScreens);

@@ -1,4 +1,4 @@
-type Feels = 'pointerdown' | 'touchmove' | 'click';
+type Feels = 'pointerdown' | 'touchmove' | 'touchend' | 'scroll' | 'click';
 
 /** The centre of an element, on the screen. */
 export function middleOf(element: Element): readonly [x: number, y: number] {
@@ -6,12 +6,22 @@ export function middleOf(element: Element): readonly [x: number, y: number] {
   return [x + width / 2, y + height / 2];
 }
 
-/** Sends events of a finger to whatever is at that place, without waiting until it can be pressed. */
-export function touch([clientX, clientY]: readonly [number, number], ...types: Feels[]): void {
-  for (const type of types) {
-    const event = { bubbles: true, cancelable: true, pointerType: 'touch', clientX, clientY };
-    document.elementFromPoint(clientX, clientY)?.dispatchEvent(new PointerEvent(type, event));
-  }
+/** Sends an event of a finger to whatever is at that place, without waiting until it can be pressed. */
+function send([clientX, clientY]: readonly [number, number], type: Feels, at?: number): void {
+  const touched = { bubbles: true, cancelable: true, pointerType: 'touch', clientX, clientY };
+  // React Native's scrollers read the touches that are left.
+  const event = Object.assign(new PointerEvent(type, touched), { touches: [] });
+  if (at !== undefined) Object.defineProperty(event, 'timeStamp', { value: at });
+  document.elementFromPoint(clientX, clientY)?.dispatchEvent(event);
 }
 
-export const tap = (place: readonly [number, number]) => touch(place, 'pointerdown', 'click');
+/** Sends events of a finger one after another, all at the same place. */
+export function touch(place: readonly [number, number], ...types: Feels[]): void {
+  for (const type of types) send(place, type);
+}
+
+/** `at` is when the finger came down, for a tap that the page handles late. */
+export function tap(place: readonly [number, number], at?: number): void {
+  send(place, 'pointerdown', at);
+  send(place, 'click', at && at + 70);
+}

@@ -1,9 +1,12 @@
 import { useState } from 'react';
 import { Pressable, ScrollView } from 'react-native';
-import { expect, test, vi } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import { pick, seededDice } from '../../platform/doubles/dice';
 import { tap, touch } from '../../platform/doubles/finger';
+import { useStore } from '../../state/hooks/useStore';
+import { createStore, type Store } from '../../state/store';
 import { Text } from '../Text';
 import { MovingRows } from './MovingRows';
 
@@ -36,6 +39,9 @@ const textAt = (row: number) => document.elementFromPoint(...placeOf(row))?.text
 /** Waits until the browser has adjusted the scroll position to the change. */
 const nextPicture = () => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)));
 
+// No test begins with the second half of a double tap.
+afterEach(() => tap([400, 900]));
+
 test.each([0, 5])(
   'a tap just after a change presses the row that was there before, %i rows down',
   async (down) => {
@@ -46,11 +52,12 @@ test.each([0, 5])(
     const meant = names[down + 2];
     expect(textAt(2)).toBe(meant);
 
+    const came = performance.now();
     const rows = ['Row 18', ...names.slice(0, 18).toSpliced(down + 1, 0, 'Row 19')];
     await rerender(<List rows={rows} press={press} />);
     await nextPicture();
     expect(textAt(2)).not.toBe(meant);
-    tap(placeOf(2));
+    tap(placeOf(2), came);
     expect(press.mock.calls).toEqual([[meant]]);
   },
 );
@@ -68,8 +75,9 @@ test('rows that arrive while their window slides in can be pressed as soon as it
 test('a tap meant for a removed row presses none', async () => {
   const press = vi.fn();
   const { rerender } = await render(<List rows={names} press={press} />);
+  const came = performance.now();
   await rerender(<List rows={names.slice(1)} press={press} />);
-  tap(placeOf(0));
+  tap(placeOf(0), came);
   expect(press).not.toHaveBeenCalled();
   const isPressed = () => {
     tap(placeOf(0));
@@ -87,25 +95,19 @@ test('a finger held down while rows change places presses the row it came down o
   expect(press.mock.calls).toEqual([['Ann']]);
 });
 
-test('a tap that a busy phone handles late, after several changes, presses the row it was meant for', async () => {
-  const press = vi.fn();
-  const { rerender } = await render(<List rows={['Ann', 'Ben', 'Cleo']} press={press} />);
-  touch(placeOf(1), 'pointerdown');
-  await rerender(<List rows={['Ben', 'Cleo']} press={press} />);
-  await new Promise((done) => setTimeout(done, 350));
-  await rerender(<List rows={['Ben', 'Cleo', 'Dora']} press={press} />);
-  touch(placeOf(1), 'click');
-  expect(press.mock.calls).toEqual([['Ben']]);
-});
-
 test('taps at the same spot accept one request after another as they move up', async () => {
   const press = vi.fn();
   const { rerender } = await render(<List rows={names} press={press} />);
   for (let answered = 1; answered <= 6; answered++) {
-    tap(placeOf(0));
+    // At first, a tap is the second half of a double one.
+    const accept = () => {
+      tap(placeOf(0));
+      return press.mock.calls.flat();
+    };
+    await expect.poll(accept).toEqual(names.slice(0, answered));
+    await nextPicture();
     await rerender(<List rows={names.slice(answered)} press={press} />);
   }
-  expect(press.mock.calls.flat()).toEqual(names.slice(0, 6));
 });
 
 function Lists({ press }: Pick<ListProps, 'press'>) {
@@ -130,12 +132,86 @@ test('rows that changed because of a press, or moved by scrolling, can be presse
   await rerender(<List rows={names} press={press} />);
   await rerender(<List rows={names.slice(3)} press={press} />);
   touch(placeOf(1), 'touchmove');
-  tap(placeOf(1));
-  expect(press.mock.lastCall).toEqual([names[4]]);
+  tap(placeOf(2));
+  expect(press.mock.lastCall).toEqual([names[5]]);
 
   // Lists render further rows while they are scrolled, also after the finger has lifted.
-  touch(placeOf(1), 'touchmove');
+  touch(placeOf(1), 'touchmove', 'scroll', 'touchend');
   await rerender(<List rows={names.slice(6)} press={press} />);
-  tap(placeOf(2));
-  expect(press.mock.lastCall).toEqual([names[8]]);
+  tap(placeOf(1));
+  expect(press.mock.lastCall).toEqual([names[7]]);
+});
+
+test('after a drag that scrolled nothing, a tap just after a change still presses the row that was there', async () => {
+  const press = vi.fn();
+  const { rerender } = await render(<List rows={names} press={press} />);
+  touch(placeOf(1), 'touchmove', 'touchend', 'scroll');
+  const came = performance.now();
+  await rerender(<List rows={names.slice(1)} press={press} />);
+  tap(placeOf(1), came);
+  expect(press.mock.calls).toEqual([[names[1]]]);
+});
+
+const LiveList = ({ rows, press }: Pick<ListProps, 'press'> & { rows: Store<readonly string[]> }) => (
+  <List rows={useStore(rows)} press={press} />
+);
+
+test('whatever comes, goes and moves, and however late a tap is handled, it presses what the person saw, or nothing', async () => {
+  let made = 0;
+  const newRow = () => `Row ${made++}`;
+  const newRows = () => Array.from({ length: 4 }, newRow);
+  const rows = createStore<readonly string[]>(newRows());
+  const press = vi.fn();
+  await render(<LiveList rows={rows} press={press} />);
+  const roll = seededDice(1);
+  /** What was on the screen, and between which times it came there. */
+  const seen = [{ from: 0, by: 0, shown: rows.get() }];
+  const drawn = async () => {
+    const from = performance.now();
+    await nextPicture();
+    const picture = { from, by: performance.now(), shown: rows.get() };
+    seen.push(picture);
+    return picture;
+  };
+  const change = () => {
+    const moved = pick(roll, rows.get());
+    const others = rows.get().filter((it) => it !== moved);
+    const gone = others.length < 5 ? [moved] : [];
+    const come = pick(roll, [gone, [moved], [moved], [moved, newRow()]]);
+    rows.set(others.slice(0, 7).toSpliced(roll(4), 0, ...come));
+  };
+  /** What the person has pressed last and where, and when they saw the effect. */
+  let last = { name: '', row: -1, from: 0, by: 0 };
+  /** When the finger came down. */
+  let at = performance.now();
+  for (let round = 0; round < 100; round++) {
+    for (let changes = roll(4); changes > 0; changes--) {
+      change();
+      await drawn();
+    }
+    // A busy phone gets to the tap only now.
+    at = Math.max(at, performance.now() - roll(1200));
+    const row = roll(4);
+    const isSecondHalf = row === last.row && at < last.by + 250;
+    const left = rows.get();
+    const goneBy = seen.find(({ by, shown }) => by > last.by && !shown.includes(last.name))?.by;
+    // Around these times, either could be right.
+    if (at > last.from - 20 && at < last.by + 20) continue;
+    if (isSecondHalf && at > last.from + 200) continue;
+
+    const aimed = at > last.by ? Math.max(at - 300, last.by) : at - 300;
+    const meant = seen
+      .filter(({ from }, i) => from < aimed + 20 && (seen[i + 1]?.by ?? at) > aimed - 20)
+      .map(({ shown }) => shown[row]!);
+    // After a row was pressed and has gone, the next tap is for the one that has moved up.
+    if (meant.includes(last.name) && goneBy && at > goneBy - 60) continue;
+    press.mockReset();
+    // Some presses bring other rows.
+    if (roll(5) === 0) press.mockImplementationOnce(() => rows.set(newRows()));
+    tap(placeOf(row), at);
+    const [pressed = ''] = press.mock.calls.flat();
+    const allowed = isSecondHalf ? [last.name, ''] : meant.map((name) => (left.includes(name) ? name : ''));
+    expect(allowed, `round ${round}`).toContain(pressed);
+    if (pressed) last = { ...(await drawn()), name: pressed, row };
+  }
 });

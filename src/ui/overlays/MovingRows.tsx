@@ -1,6 +1,6 @@
 import { Component, createRef, type ReactNode } from 'react';
 import { type StyleProp, View, type ViewStyle } from 'react-native';
-import { followRows, type MovedRows } from '../../platform/movedRows';
+import { notePlaces, watchPresses } from '../../platform/presses';
 
 interface MovingRowsProps {
   readonly style?: StyleProp<ViewStyle>;
@@ -13,24 +13,19 @@ interface MovingRowsProps {
  */
 export class MovingRows extends Component<MovingRowsProps> {
   private readonly root = createRef<View>();
-  private rows: MovedRows | undefined;
-
-  override componentDidMount() {
-    this.rows = followRows(this.root.current);
-  }
 
   // The reason for a class: no hook runs before React changes the page.
   override getSnapshotBeforeUpdate() {
-    this.rows?.note();
+    notePlaces(this.root.current);
     return null;
+  }
+
+  override componentDidMount() {
+    watchPresses();
   }
 
   // React warns if this is missing beside `getSnapshotBeforeUpdate`.
   override componentDidUpdate() {}
-
-  override componentWillUnmount() {
-    this.rows?.end();
-  }
 
   override render() {
     return (

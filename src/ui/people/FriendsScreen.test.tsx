@@ -63,10 +63,13 @@ test("when somebody comes online and rows move under the finger, the wrong frien
   server.deliverLists({ friends: [ann, cleo] });
   const { heard } = await open(server);
   const place = middleOf(button('Call Cleo').element());
+  // The next tap is not the second half of a double one.
+  tap([400, 900]);
+  const came = performance.now();
   server.deliverLists({ friends: [ann, friend('b', 'Ben', { status: 'online' }), cleo] });
   await vi.waitUntil(() => button('Call Ben').query(), { interval: 1 });
   expect(middleOf(button('Call Ben').element())).toEqual(place);
-  tap(place);
+  tap(place, came);
   expect(heard.mock.calls).toEqual([['call', 'c']]);
 });
 

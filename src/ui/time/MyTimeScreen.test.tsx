@@ -231,9 +231,10 @@ test('a button that an answer has just put under the finger ignores the first pr
   phone.deliver(...answers);
   await expect.element(button('Report sick')).toBeVisible();
   const report = { id: 's', userId: 'me', fromDay: shiftDay(today, -1) };
+  const came = performance.now();
   phone.deliver({ type: 'sick-reports', communityId: 'c', scope: 'mine', reports: [report] });
   const back = () => button('Back tomorrow').query();
-  tap(middleOf(await vi.waitUntil(back, { interval: 1 })));
+  tap(middleOf(await vi.waitUntil(back, { interval: 1 })), came);
   expect(phone.take('sick-recovered')).toEqual([]);
   await button('Back tomorrow').click();
   expect(phone.take('sick-recovered')).toHaveLength(1);
@@ -416,9 +417,10 @@ test('a tap just as another request arrives, or absent colleagues push the rows 
   const meant = middleOf(second());
   const day = shiftDay(today, 1);
   const members = [{ userId: 'me', spans: [{ fromDay: day, toDay: day }] }];
+  const came = performance.now();
   phone.deliver({ type: 'team-absences', communityId: 'c', fromDay: day, toDay: day, members });
   await vi.waitUntil(() => middleOf(second())[1] > meant[1] + 24, { interval: 1 });
-  tap(meant);
+  tap(meant, came);
   expect(phone.take('leave-request-decide')).toMatchObject([{ requestId: 'l2' }]);
 
   phone.deliver(pending('l1', 'l2', 'l3'));

@@ -5,7 +5,7 @@ import { render } from 'vitest-browser-react';
 import type { LongTextApi } from '../../../gateway/chats/longTextSync';
 import { clipboard } from '../../../platform/clipboard';
 import { systemClock } from '../../../platform/clock';
-import { refuseSecondTaps } from '../../../platform/unmeantPresses';
+import { watchPresses } from '../../../platform/presses';
 import { DraftStore } from '../../../state/stores/drafts';
 import { ConnectionWaitContext } from '../../controls/connectionWait';
 import { AlertHost } from '../../overlays/AlertHost';
@@ -600,7 +600,7 @@ test('with text at twice its size there is room to write', async () => {
 });
 
 test('a name tapped twice mentions that person, not the one who is suggested next', async () => {
-  refuseSecondTaps();
+  watchPresses();
   const miller = { userId: 'b2', name: 'Ben Miller' };
   await open({ writing: { mentionCandidates: [{ userId: 'b1', name: 'Ben' }, miller] } });
   await field.fill('@be');

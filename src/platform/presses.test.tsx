@@ -1,12 +1,12 @@
 import { afterEach, expect, test } from 'vitest';
-import { refuseSecondTaps } from './unmeantPresses';
+import { watchPresses } from './presses';
 
 afterEach(() => document.body.replaceChildren());
 
 test.each(['touch', 'mouse'])(
   'the second half of a double press only reaches the button that took the first: %s',
   async (pointerType) => {
-    refuseSecondTaps();
+    watchPresses();
     const pressed: string[] = [];
     const [one, two] = ['One', 'Two'].map((name) => {
       const button = document.createElement('button');
@@ -17,16 +17,19 @@ test.each(['touch', 'mouse'])(
     });
     // Of a mouse, the system counts all clicks that follow one another quickly.
     let detail = 0;
-    const dispatch = (y: number, ...types: string[]) => {
-      for (const type of types) {
+    const dispatch = (y: number, times: { readonly pointerdown: number; readonly click: number }) => {
+      for (const [type, value] of Object.entries(times)) {
         const event = new PointerEvent(type, { bubbles: true, pointerType, detail, clientX: 50, clientY: y });
+        Object.defineProperty(event, 'timeStamp', { value });
         document.elementFromPoint(50, y)!.dispatchEvent(event);
       }
       return pressed.splice(0);
     };
+    let tapped = 0;
     const tap = (y: number) => {
       if (pointerType === 'mouse') detail++;
-      return dispatch(y, 'pointerdown', 'click');
+      tapped = performance.now();
+      return dispatch(y, { pointerdown: tapped, click: tapped });
     };
     expect([tap(50), tap(50), tap(150)]).toEqual([['One'], ['One'], ['Two']]);
     two!.remove();
@@ -36,8 +39,7 @@ test.each(['touch', 'mouse'])(
     expect(tap(50)).toEqual([]);
     await expect.poll(() => tap(50)).toEqual(['One']);
     one!.replaceWith(two!);
-    dispatch(50, 'pointerdown');
-    await new Promise((done) => setTimeout(done, 300));
-    expect(dispatch(50, 'click')).toEqual([]);
+    // However long it lasts.
+    expect(dispatch(50, { pointerdown: tapped + 100, click: tapped + 900 })).toEqual([]);
   },
 );
