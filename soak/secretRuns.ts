@@ -29,7 +29,7 @@ const CORRECTED_PAGE = 50;
 const COMMUTED_PAGE = MAX_RESYNC_CUTS + 4;
 
 /** What a phone may show in place of a message from before a fresh start that it missed. */
-const SHUT: readonly string[] = ['[earlier]', '[not-for-device]', '[no-key]'];
+const SHUT: readonly string[] = ['[earlier]', '[forgotten]', '[not-for-device]', '[no-key]'];
 
 /** Alerts and warnings that say what people did themselves, or that a message was long on its way. */
 const HONEST: readonly string[] = ['keys-changed', 'recovery-dropped', 'removed-device', 'skew'];

@@ -145,6 +145,9 @@ async function stealPassword(life: Life, side: Side): Promise<string> {
   }
   const loot = thief.reads(friend.id).filter((text) => written.includes(text));
   if (loot.length > 0) throw new Error(`The thief reads ${loot.join()}`);
+  const asked = keysInQuestion(own.identity.state.vault);
+  if (!asked) throw new Error(`${nameOf(own)} isn’t asked about the thief’s keys`);
+  await people.outcome(own.identity.alerts.answerKeysChanged(false, asked));
   const started = await people.outcome(own.identity.ownDevices.startFresh());
   if (!started.ok || started.landsAt) throw new Error('The thief can stop the fresh start');
   await hasStartedFresh(life, side, own);

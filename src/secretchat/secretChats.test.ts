@@ -7,6 +7,7 @@ import { aikPubOf, generateAik } from '../e2e/keys';
 import { newMessageUuid } from '../e2e/message/header';
 import { signMessage } from '../e2e/message/messageKeys';
 import { sealMessage } from '../e2e/message/sealMessage';
+import { rostersKnown } from '../e2e/roster/pin';
 import type { Frame } from '../vocabulary/chat/outbox';
 import { dmFailureRetryable } from '../vocabulary/chat/sendFailures';
 import { DAY_MS } from '../vocabulary/dates/calendar';
@@ -387,6 +388,57 @@ test.each(['once it is let in', 'though a first attempt to let it in came to not
   },
 );
 
+test.each(['has put its keys aside', 'has stopped trusting the server'])(
+  'a thief who starts fresh and lets in a phone that %s reads nothing from before, and names no friend',
+  async (why) => {
+    const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+    await people.letIn(ada).then((tablet) => tablet.end());
+    void ada.chats.sending.send(ben.id, 'before');
+    await allRead(['before'], [ben, ada.id], [ada, ben.id]);
+    await people.outcome(ada.identity.contacts.setVerified(ben.id, true));
+    const thieves = [people.phone(ada.account), people.phone(ben.account)] as const;
+    for (const { identity } of thieves) {
+      await people.until('the thief is signed in', () => identity.state.ownSettled);
+      expect(await people.outcome(identity.ownDevices.startFresh())).toHaveProperty('landsAt');
+    }
+    people.clock.setNow(people.clock.now() + 2.9 * DAY_MS);
+    ada.cut();
+    void ada.chats.sending.send(ben.id, 'waits');
+    const [{ id }] = ada.chats.state.byPeer.get(ben.id)!.messages as [SecretDmRow];
+    await people.outcome(ada.chats.editing.edit(ben.id, id, 'corrected'));
+    if (why.includes('server')) {
+      secretsOf(ada.account).identities.at(-1)!.chain.pop();
+      ada.connect();
+      await people.until('it doubts the server', () => ada.identity.state.vault?.kind === 'device');
+      ada.cut();
+    }
+    people.clock.setNow(people.clock.now() + DAY_MS / 4);
+    landDueResets(people.hub, people.clock.now());
+    await people.until('both have started fresh', () => thieves.every(people.isReady));
+    thieves[0].end();
+    // The thief claims the old hidden keys, in order to be given them.
+    await changeStored(ada, (before) => {
+      const heldRosters = rostersKnown({ ...before.ownPin, tampered: undefined });
+      return changeStored(thieves[0], ({ ownPin }) => Object.assign(ownPin, { heldRosters }));
+    });
+    const thief = people.phone(ada.account, thieves[0].kept);
+    await people.until('the thief is back', () => people.isReady(thief));
+    thief.chats.threads.open(ben.id);
+    await people.until('the thief knows the other one', () => thief.chats.sendBlock(ben.id) === null);
+    await people.outcome(thief.identity.contacts.setVerified(ben.id, true));
+
+    ada.connect();
+    await people.clock.advance(5000);
+    await people.letIn(thief, ada);
+    ada.chats.threads.open(ben.id);
+    await people.until('Ada is told', () => ada.chats.sendBlock(ben.id) === 'peer-changed');
+    await people.outcome(ada.identity.contacts.acceptChange(ben.id));
+    await people.clock.advance(3 * 60_000);
+    expect(thief.reads(ben.id).filter((text) => !text.startsWith('['))).toEqual([]);
+    expect(ada.identity.state.alerts).toMatchObject([{ kind: 'keys-changed' }]);
+  },
+);
+
 test('a thief’s request to start fresh is told of and stopped', async () => {
   const ada = await people.settled('Ada');
   const tablet = await people.letIn(ada);
@@ -410,6 +462,21 @@ test('a thief’s request to start fresh is told of and stopped', async () => {
   expect(await people.outcome(Promise.all(answers))).toEqual([true, true]);
   await people.clock.advance(4 * DAY_MS);
   expect(aikPub()).toBe(before);
+});
+
+test('a thief’s request to start fresh doesn’t pass for the person’s own, which came too late', async () => {
+  const lost = await people.settled('Ada');
+  lost.end();
+  const [thief, fresh] = [people.phone(lost.account), people.phone(lost.account)] as const;
+  for (const { identity } of [thief, fresh]) {
+    await people.until('it is signed in', () => identity.state.ownSettled);
+  }
+  expect(await people.outcome(thief.identity.ownDevices.startFresh())).toHaveProperty('landsAt');
+  const refused = { ok: false, refused: 'pending' };
+  expect(await people.outcome(fresh.identity.ownDevices.startFresh())).toEqual(refused);
+  fresh.identity.identity.requestStatus();
+  await people.clock.advance(1000);
+  expect(fresh.identity.state.status).toMatchObject({ pendingReset: { mine: false } });
 });
 
 test.each([

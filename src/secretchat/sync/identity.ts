@@ -82,6 +82,7 @@ export class OwnIdentity {
     if (certified && certified.aikPub !== priorAikPub) return 'ok';
     if (answer.refused !== 'unanswered' && synced) {
       await core.still(login, core.vault.discardPending(login.userId));
+      await core.readVault(login);
     }
     return refusalOf(answer);
   }

@@ -277,6 +277,14 @@ export const strangeAiks = ({ keysChangedNo = [], b2Alerts = [] }: SecretVaultRe
   ]);
 
 /**
+ * Whether nothing that this device knows speaks for the identity: it is in question, or another one was put aside that
+ * didn't vouch for it.
+ */
+export const isStrange = (record: SecretVaultRecord, identity: string): boolean =>
+  strangeAiks(record).has(identity) ||
+  !!record.retired?.some(({ aikSk, pending }) => !!aikSk && !pending && aikPub(aikSk) !== identity);
+
+/**
  * The index in `retired` of an identity that may return, as the account left it without its signed link; -1 when there
  * is none.
  */

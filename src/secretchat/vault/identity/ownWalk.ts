@@ -35,6 +35,7 @@ import {
   freshDeviceSecrets,
   holdsAik,
   type IdentityKeeping,
+  isStrange,
   listsIn,
   onlySecrets,
   type RetiredKeys,
@@ -387,7 +388,13 @@ export class OwnWalk {
       });
     } else if (isListed) {
       this.#rememberAside();
-      this.#record = dropRetiredAiks({ ...record, aikReceivedAt: undefined });
+      // What waits to be sent was written under other keys, so the person has to say whether they made these.
+      const isAsked = wasReceived && isStrange(record, mine) && !record.keysChangedNo?.includes(mine);
+      this.#record = dropRetiredAiks({
+        ...record,
+        aikReceivedAt: undefined,
+        ...(isAsked && { b2Alerts: addAlert(record.b2Alerts, 'keys-changed', mine, this.#now) }),
+      });
     }
   }
 

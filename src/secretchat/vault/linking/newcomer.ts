@@ -39,6 +39,7 @@ import {
   type DeviceSecrets,
   freshDeviceSecrets,
   isRed,
+  isStrange,
   keysOf,
   NO_REMOVALS,
   onlySecrets,
@@ -243,10 +244,13 @@ function joinedRecord(
   const { payload } = received;
   let record = before;
   if (takeover && isRed(record) && !record.pendingAikSk) {
-    const { aikSk } = record;
+    const { aikSk, hk } = record;
+    const isOther = aikPub(aikSk) !== received.aikPub;
     record = {
-      ...retire(record, { ...onlySecrets(record), aikSk }, now),
+      ...retire(record, { ...onlySecrets(record), aikSk, ...(isOther && hk && { hk }) }, now),
       ...takeover,
+      // Whoever made another identity must not be handed the older hidden keys.
+      ...(isOther && { hk: undefined, pendingHks: undefined }),
       heldOwnPin: undefined,
       burnedSdIds: burn(record, [sdIdOf(record)]),
     };
@@ -254,7 +258,10 @@ function joinedRecord(
   record = retirePending(record, now);
   const { userId } = record;
   const own = pins.find((pin) => pin.userId === userId);
-  const contacts = pins.filter((pin) => pin !== own);
+  // Whoever made a strange identity must not decide whom this device takes for its friends.
+  const isKept = ({ userId: contactId }: CarriedPin) =>
+    isStrange(record, received.aikPub) && record.pinIds.includes(contactId);
+  const contacts = pins.filter((pin) => pin !== own && !isKept(pin));
   const carried = new Set(contacts.map((pin) => pin.userId));
   return {
     ...record,
