@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { SECRET_CHAIN_PAGE } from '../../e2e/limits';
 import type { Frame } from '../../vocabulary/chat/outbox';
 import { createPeople, type People, type Phone } from '../doubles/people';
+import { secretHostErrorText, secretRefusalText } from '../texts/dialogs';
 import { certifiedView } from './syncState';
 
 let people: People;
@@ -254,4 +255,14 @@ test.each([
   await people.outcome(ada.identity.ownDevices.leave());
   expect(people.clock.now() - from).toBeLessThan(6000);
   expect(ada.identity.state.vault).toEqual({ kind: 'none' });
+});
+
+test('who disowned the present keys is told to start fresh, and not that a removal was cancelled or is on its way', async () => {
+  await people.outcome(ada.identity.alerts.answerKeysChanged(false));
+  const { ownDevices, approving } = ada.identity;
+  for (const removal of [ownDevices.remove(sdId), ownDevices.lostOrStolen([sdId])]) {
+    expect(secretRefusalText(await people.outcome(removal))).toContain('Start fresh');
+  }
+  const refused = await people.outcome(approving.approvePair()).catch(({ message }) => message);
+  expect(secretHostErrorText(refused)).toContain('Start fresh');
 });

@@ -38,6 +38,7 @@ export class OwnDevices {
     return core.act('unanswered', async (login) => {
       if (!(await this.identity.prepareChange(login))) return 'unanswered';
       if (this.own.lists(sdId) === false) return 'ok';
+      if (certifiedView(core.state.vault)?.disowned) return 'disowned';
       const next = await core.still(login, core.vault.removeDevice(login.userId, sdId));
       const left = await core.still(login, core.vault.removalsLeft(login.userId));
       if (!left.some((device) => device.sdId === sdId)) {
@@ -64,6 +65,7 @@ export class OwnDevices {
       if (!(await this.identity.prepareChange(login))) return 'unanswered';
       const before = certifiedView(core.state.vault)?.aikPub ?? null;
       if (before && sdIds.length > 0 && sdIds.every((sdId) => this.own.lists(sdId) === false)) return 'ok';
+      if (certifiedView(core.state.vault)?.disowned) return 'disowned';
       const made = await core.still(login, core.vault.lostOrStolen(login.userId, login, sdIds));
       if (!made) return 'declined';
       const { roster, sig, claimSig, link, keys, keptSdIds, revokeSdIds } = made;

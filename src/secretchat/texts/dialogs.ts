@@ -257,6 +257,8 @@ const REFUSALS = new Map(
     'no-identity': 'Secret chats aren’t set up on your account yet.',
     'not-claimed': 'This device isn’t approved for your secret chats.',
     pending: 'A request to start fresh is already waiting.',
+    disowned:
+      'You said your keys were not changed by you, so this phone changes nothing under them. Start fresh below: every other device loses access.',
     'known-device':
       'This device was part of your secret chats before. Approve it again from one of your others.',
   }),
@@ -295,6 +297,7 @@ const HOST_ERRORS: readonly (readonly [RegExp, string])[] = [
     /start fresh from it instead/,
     'This phone was shown a list of your devices that doesn’t add up, so it stopped trusting it. If your other devices still work, approve it again from one of them. If none does, start fresh below — from this phone it takes effect at once.',
   ],
+  [/keys disowned/, REFUSALS.get('disowned')!],
   [/already certified/, 'This phone can now read your secret chats.'],
   [/secret chats unavailable/, 'Secret chats aren’t available right now.'],
 ];

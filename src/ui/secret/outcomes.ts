@@ -27,8 +27,10 @@ export function removalMessage(outcome: string, sdIds: readonly string[], done: 
 }
 
 /** Whether this phone can give the account new keys, which a removed device doesn't get. */
-export const changesKeys = ({ vault, v2Switch }: SecretSyncState): boolean =>
-  v2Switch && certifiedView(vault)?.v2 === true;
+export function changesKeys({ vault, v2Switch }: SecretSyncState): boolean {
+  const certified = certifiedView(vault);
+  return v2Switch && certified?.v2 === true && !certified.disowned;
+}
 
 /**
  * Removes a device that somebody else may have used. `done` is the text if that succeeds. Where the keys can't be
