@@ -464,20 +464,31 @@ test('a thief’s request to start fresh is told of and stopped', async () => {
   expect(aikPub()).toBe(before);
 });
 
-test('a thief’s request to start fresh doesn’t pass for the person’s own, which came too late', async () => {
-  const lost = await people.settled('Ada');
-  lost.end();
-  const [thief, fresh] = [people.phone(lost.account), people.phone(lost.account)] as const;
-  for (const { identity } of [thief, fresh]) {
-    await people.until('it is signed in', () => identity.state.ownSettled);
-  }
-  expect(await people.outcome(thief.identity.ownDevices.startFresh())).toHaveProperty('landsAt');
-  const refused = { ok: false, refused: 'pending' };
-  expect(await people.outcome(fresh.identity.ownDevices.startFresh())).toEqual(refused);
-  fresh.identity.identity.requestStatus();
-  await people.clock.advance(1000);
-  expect(fresh.identity.state.status).toMatchObject({ pendingReset: { mine: false } });
-});
+test.each(['came too late', 'got lost'])(
+  'a thief’s request to start fresh doesn’t pass for the person’s own, which %s',
+  async (fate) => {
+    const lost = await people.settled('Ada');
+    lost.end();
+    const [thief, fresh] = [people.phone(lost.account), people.phone(lost.account)] as const;
+    for (const { identity } of [thief, fresh]) {
+      await people.until('it is signed in', () => identity.state.ownSettled);
+    }
+    const asks = async ({ identity }: Phone) => people.outcome(identity.ownDevices.startFresh());
+    if (fate.includes('lost')) {
+      fresh.cutAt('secret-identity-reset');
+      const asked = asks(fresh);
+      await people.clock.advance(1000);
+      fresh.connect();
+      expect(await asked).toEqual({ ok: false, refused: 'unanswered' });
+      await people.clock.advance(1000);
+    }
+    expect(await asks(thief)).toHaveProperty('landsAt');
+    if (fate.includes('late')) expect(await asks(fresh)).toEqual({ ok: false, refused: 'pending' });
+    fresh.identity.identity.requestStatus();
+    await people.clock.advance(1000);
+    expect(fresh.identity.state.status).toMatchObject({ pendingReset: { mine: false } });
+  },
+);
 
 test.each([
   'an old phone was found and has let the new one in',

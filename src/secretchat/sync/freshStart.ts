@@ -36,7 +36,20 @@ export class FreshStart {
       this.stopNeedless();
     } else if (landsAt !== undefined) {
       void core.inBackground(core.login, (login) => this.findOut(login, landsAt));
-    }
+    } else if (!waiting && this.hasAsked) void core.inBackground(core.login, (login) => this.giveUp(login));
+  }
+
+  private get hasAsked(): boolean {
+    const { vault } = this.core.state;
+    return vault?.kind === 'device' && vault.pendingReset;
+  }
+
+  /** The request never arrived. Otherwise, somebody else's later one would pass for it. */
+  private async giveUp(login: Login): Promise<void> {
+    const { core } = this;
+    if (!(await core.still(login, this.own.sync())) || !this.hasAsked) return;
+    await core.still(login, core.vault.discardPending(login.userId));
+    await core.readVault(login);
   }
 
   /** After another sign-in, the server no longer knows that this phone asked for it. */
@@ -44,8 +57,7 @@ export class FreshStart {
     if (mine) return true;
     if (this.landsAt !== undefined) return this.landsAt === landsAt;
     // The app ended before it heard when the fresh start takes effect, or was an older version that didn't store that.
-    const { vault } = this.core.state;
-    return vault?.kind === 'device' && vault.pendingReset;
+    return this.hasAsked;
   }
 
   private note(landsAt: number | null): void {
