@@ -27,8 +27,9 @@ const makeFocusable = (button: Element) => button.removeAttribute('disabled');
  * opens meanwhile.
  */
 export function keepFocusOnDisabled(): void {
-  document.addEventListener('focusout', ({ target }) => {
-    if (!(target instanceof HTMLButtonElement && target.disabled)) return;
+  document.addEventListener('focusout', ({ target, relatedTarget }) => {
+    // A focus that goes elsewhere in the same moment was moved there on purpose.
+    if (relatedTarget || !(target instanceof HTMLButtonElement && target.disabled)) return;
     makeFocusable(target);
     target.focus({ preventScroll: true });
   });

@@ -5,7 +5,14 @@ import { createStyles } from '../../ui/createStyles';
 import { Text } from '../../ui/Text';
 import { colors } from '../../ui/theme';
 import { CentredColumn } from '../CentredColumn';
-import { AuthMessage, AuthPrimaryButton, AuthSecondaryButton, AuthTextButton, authText } from './widgets';
+import {
+  AuthHeading,
+  AuthMessage,
+  AuthPrimaryButton,
+  AuthSecondaryButton,
+  AuthTextButton,
+  authText,
+} from './widgets';
 
 interface CheckEmailStepProps extends Pick<AuthSession, 'requestVerify' | 'login'> {
   email: string;
@@ -37,9 +44,7 @@ export function CheckEmailStep({ email, password, requestVerify, login, onDone }
 
   return (
     <CentredColumn>
-      <Text role="heading" style={authText.heading}>
-        Check your email
-      </Text>
+      <AuthHeading text="Check your email" />
       <Text style={authText.lead}>We sent a link to</Text>
       <Text selectable style={styles.address}>
         {email}

@@ -14,7 +14,14 @@ import { ResetPasswordScreen } from './ResetPasswordScreen';
 import { SignUpScreen } from './SignUpScreen';
 import { SecretResetBanner, useSignedOutResetCheck } from './secretResetCheck';
 import { useLoginForm } from './useLoginForm';
-import { AuthInput, AuthMessage, AuthPrimaryButton, AuthSecondaryButton, AuthTextButton } from './widgets';
+import {
+  AuthHeading,
+  AuthInput,
+  AuthMessage,
+  AuthPrimaryButton,
+  AuthSecondaryButton,
+  AuthTextButton,
+} from './widgets';
 
 /** Shown while nobody is signed in. */
 export function LoginScreen(session: AuthSession) {
@@ -47,9 +54,7 @@ export function LoginScreen(session: AuthSession) {
   return (
     <CentredColumn>
       <View style={styles.head}>
-        <Text role="heading" style={styles.title}>
-          Rozerivu
-        </Text>
+        <AuthHeading text="Rozerivu" style={styles.title} />
         <Text style={styles.subtitle}>Sign in with your Rozerivu account</Text>
       </View>
       {signOutNotice !== null && (

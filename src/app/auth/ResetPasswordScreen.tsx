@@ -6,7 +6,7 @@ import { useBackLayer } from '../../ui/overlays/backLayers';
 import { Text } from '../../ui/Text';
 import { MAX_EMAIL_LEN } from '../../vocabulary/limits';
 import { CentredColumn } from '../CentredColumn';
-import { AuthField, AuthMessage, AuthPrimaryButton, AuthTextButton, authText } from './widgets';
+import { AuthField, AuthHeading, AuthMessage, AuthPrimaryButton, AuthTextButton, authText } from './widgets';
 
 interface ResetPasswordScreenProps extends Pick<AuthSession, 'requestReset'> {
   initialEmail: string;
@@ -34,9 +34,7 @@ export function ResetPasswordScreen({ initialEmail, requestReset, onDone }: Rese
 
   return (
     <CentredColumn>
-      <Text role="heading" style={authText.heading}>
-        Reset your password
-      </Text>
+      <AuthHeading text="Reset your password" />
       <Text style={authText.lead}>
         Enter the email you signed up with. We'll send a link to choose a new password.
       </Text>

@@ -29,7 +29,7 @@ import {
 import { httpBase } from '../../vocabulary/server';
 import { CentredColumn } from '../CentredColumn';
 import { CheckEmailStep } from './CheckEmailStep';
-import { AuthField, AuthMessage, AuthPrimaryButton, AuthTextButton, authText } from './widgets';
+import { AuthField, AuthHeading, AuthMessage, AuthPrimaryButton, AuthTextButton } from './widgets';
 
 const webSignupUrl = (serverUrl: string): string => `${httpBase(serverUrl)}/signup`;
 
@@ -146,9 +146,7 @@ export function SignUpScreen({
 
   return (
     <CentredColumn>
-      <Text role="heading" style={authText.heading}>
-        Create your account
-      </Text>
+      <AuthHeading text="Create your account" />
       {!isDefaultServer(serverUrl) && <Text style={styles.server}>On {serverHostLabel(serverUrl)}</Text>}
       <AuthField
         {...judged('displayName', signupNameProblem)}

@@ -1,19 +1,36 @@
 // The fields, buttons and messages of the signed-out screens.
-import { type ReactNode, type Ref, useEffect, useId, useState } from 'react';
+import { type ReactNode, type Ref, useEffect, useId, useRef, useState } from 'react';
 import {
   ActivityIndicator,
+  type Text as PlatformText,
   Pressable,
   TextInput,
   type TextInputProps,
   type TextStyle,
   View,
 } from 'react-native';
-import { announce } from '../../platform/announce';
+import { announce, focusView } from '../../platform/announce';
 import { describedBy } from '../../ui/browserProps';
 import { createStyles } from '../../ui/createStyles';
 import { Icon, type IconName } from '../../ui/Icon';
-import { Text } from '../../ui/Text';
+import { Text, type TextProps } from '../../ui/Text';
 import { colors, iconSize, radius, space, touch, typeScale } from '../../ui/theme';
+
+let isFirstScreen = true;
+
+/** The heading of a screen. When one screen takes the place of another, the screen reader goes on here. */
+export function AuthHeading({ text, style }: { readonly text: string; readonly style?: TextProps['style'] }) {
+  const heading = useRef<PlatformText>(null);
+  useEffect(() => {
+    if (!isFirstScreen) focusView(heading.current);
+    isFirstScreen = false;
+  }, []);
+  return (
+    <Text ref={heading} role="heading" style={style ?? authText.heading}>
+      {text}
+    </Text>
+  );
+}
 
 type InputProps = TextInputProps & { ref?: Ref<TextInput> };
 

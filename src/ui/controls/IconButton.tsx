@@ -35,6 +35,8 @@ interface IconButtonProps {
   accessibilityLabel: string;
   accessibilityHint?: string;
   testID?: string;
+  /** Needed where the button opens another screen: by it, the focus finds the way back. */
+  nativeID?: string;
   onPress?: () => void;
 }
 
@@ -51,6 +53,7 @@ export function IconButton({
   accessibilityLabel,
   accessibilityHint,
   testID,
+  nativeID,
   onPress,
 }: IconButtonProps) {
   const hintId = useId();
@@ -67,6 +70,7 @@ export function IconButton({
       accessibilityHint={accessibilityHint}
       {...describedBy(accessibilityHint && hintId)}
       testID={testID}
+      nativeID={nativeID}
       disabled={disabled}
       onPress={busy ? undefined : onPress}
       style={({ pressed }) => [

@@ -75,6 +75,7 @@ export interface ComposerPort {
   readonly edits: EditsPort;
   startReply(message: ThreadMessage): void;
   insertEmoji(emoji: string): void;
+  readonly field: { focus(): void };
   openEmojiSearch(): void;
 }
 

@@ -79,7 +79,12 @@ export function MessagesScreen(props: MessagesScreenProps) {
     <View style={styles.screen}>
       <TabHeader title="Messages">
         {onOpenSearch && (
-          <IconButton name="search" accessibilityLabel="Search all messages" onPress={onOpenSearch} />
+          <IconButton
+            name="search"
+            nativeID="open-search"
+            accessibilityLabel="Search all messages"
+            onPress={onOpenSearch}
+          />
         )}
       </TabHeader>
       {rows.length === 0 ? (

@@ -5,7 +5,7 @@ import { hasFocus, inheritFocus } from '../../../platform/focus';
 import { useStore } from '../../../state/hooks/useStore';
 import { patch } from '../../../state/store';
 import { type TextBudget, textBudget, textCounterLabel, textOverReason } from '../../../vocabulary/text';
-import { growsWithText, inItsDirection, keepsFieldFocus, onOneLine } from '../../browserProps';
+import { growsWithText, hasKeyboard, inItsDirection, keepsFieldFocus, onOneLine } from '../../browserProps';
 import { HitArea } from '../../controls/HitArea';
 import { IconButton } from '../../controls/IconButton';
 import { PrivateInput } from '../../controls/PrivateInput';
@@ -140,7 +140,8 @@ function OpenComposer({ model }: { readonly model: ComposerModel }) {
             selection={composer.forced ?? undefined}
             onChangeText={model.field.type}
             onSelectionChange={({ nativeEvent }) => model.field.select(nativeEvent.selection)}
-            onFocus={model.focused}
+            // With a real keyboard, people type on between two emoji.
+            onFocus={hasKeyboard && drawer === 'browse' ? undefined : model.focused}
             editable={!edit?.loading}
             placeholder={edit ? 'Edit your message' : placeholder}
             placeholderTextColor={colors.placeholder}

@@ -1,5 +1,6 @@
 import { memo } from 'react';
 import { View } from 'react-native';
+import { hasKeyboard } from '../../browserProps';
 import { createStyles } from '../../createStyles';
 import { EmojiPicker } from '../../emoji/picker/EmojiPicker';
 import { useHeldFocus } from '../../overlays/useHeldFocus';
@@ -29,7 +30,10 @@ function OpenPanel() {
       <EmojiPicker
         showSearch={false}
         onSearch={() => composer.current?.openEmojiSearch()}
-        onPick={(emoji) => composer.current?.insertEmoji(emoji)}
+        onPick={(emoji) => {
+          composer.current?.insertEmoji(emoji);
+          if (hasKeyboard) composer.current?.field.focus();
+        }}
       />
     </View>
   );

@@ -48,7 +48,10 @@ export function useComposer(): ComposerModel {
   }, [model]);
 
   const isPanelOpen = useThreadState(({ drawer, formatOpen }) => drawer !== 'off' || formatOpen);
-  useBackLayer(isPanelOpen, 'composerPanel', model.closePanel);
+  useBackLayer(isPanelOpen, 'composerPanel', () => {
+    model.closePanel();
+    if (hasKeyboard) model.field.focus();
+  });
   const isCovered = useThreadState(coversComposer);
   useRestoreKeyboardOnResume(model.field.input, draftKey ?? conversation.title, isCovered);
   return model;
