@@ -13,9 +13,18 @@ function goRound(event: KeyboardEvent): void {
   );
   const [first, last] = [stops[0], stops.at(-1)];
   const at = document.activeElement;
-  if (event.shiftKey ? at !== first && at !== root : at !== last) return;
+  // Right after opening, the focus is on the whole window or its content.
+  const isAtStart = at === first || at === root || (first && at?.contains(first));
+  if (event.shiftKey ? !isAtStart : at !== last) return;
   event.preventDefault();
   (event.shiftKey ? last : first)?.focus();
+}
+
+/** Has Tab and Shift+Tab go round in a window, given by its ref. */
+export function goRoundIn(view: unknown): () => void {
+  if (!(view instanceof HTMLElement)) return () => {};
+  view.addEventListener('keydown', goRound);
+  return () => view.removeEventListener('keydown', goRound);
 }
 
 /** The browser gives a disabled button no focus. `aria-disabled` goes on telling that it can't be pressed. */

@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { Modal, View } from 'react-native';
 import { coverPage } from '../../platform/behindWindows';
-import { focused, inheritFocus, returnFocus } from '../../platform/focus';
+import { focused, goRoundIn, inheritFocus, returnFocus } from '../../platform/focus';
 import { createStore } from '../../state/store';
 import { createStyles } from '../createStyles';
 import { listenForBack } from './backLayers';
@@ -53,6 +53,7 @@ function OpenWindow(props: ModalWindowProps) {
   const content = useRef<View>(null);
   const dialog = useRef<Modal>(null);
   useEffect(() => inheritFocus(content.current, (readOut ? content : dialog).current), [readOut]);
+  useEffect(() => goRoundIn(dialog.current), []);
   // Read before react-native-web does: by then, the pressed button may be disabled and without the focus.
   const [before] = useState(focused);
   useEffect(() => () => returnFocus(before), [before]);
