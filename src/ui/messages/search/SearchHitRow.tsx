@@ -12,10 +12,16 @@ import { chipTones, colors, iconSize, radius, space, typeScale } from '../../the
 import { bodyCopyText } from '../../thread/body/copyText';
 import { type HitGroup, searchSnippet } from './searchRows';
 
-/** As the conversation shows it, without the marks of bold text and the like. */
-const plainText = (body: string): string =>
+/**
+ * The message as the conversation shows it, without the marks of bold text and the like. If it was found by the address of a
+ * link, that has to be seen, too.
+ */
+function textOf(body: string, query: string): string {
   // Spoilers first: a long text may have been cut off within one.
-  bodyCopyText(coverSpoilers(body), { mentions: [] }).plain;
+  const written = coverSpoilers(body);
+  const { plain } = bodyCopyText(written, { mentions: [] });
+  return [plain, written].find((text) => searchSnippet(text, query).match) ?? plain;
+}
 
 const ICONS: Record<HitGroup['kind'], IconName> = { dm: 'chat', group: 'friends', channel: 'hash' };
 
@@ -51,7 +57,7 @@ export const SearchHitRow = memo(function SearchHitRow({
   today,
   onOpen,
 }: SearchHitRowProps) {
-  const body = author === null ? BLOCKED_MESSAGE : plainText(hit.body);
+  const body = author === null ? BLOCKED_MESSAGE : textOf(hit.body, settled);
   const { before, match, after } = searchSnippet(body, author === null ? '' : settled);
   const spoken = author === null ? `${body} in ${label}` : `${author} in ${label}: ${body}`;
   const closed = tag === null;

@@ -41,13 +41,15 @@ test('the first search is sent at once, later ones when the person pauses typing
     truncated: false,
     hits: [
       { ...hit, conv: 'group:g', messageId: '1' },
-      { ...hit, conv: 'chan:x', messageId: '2' },
+      { ...hit, conv: 'chan:x', messageId: '2', body: '[My map](https://boat.example)' },
       { ...hit, conv: 'group:g', messageId: '3', fromId: 'cleo', body: 'My boat' },
     ],
   });
   await expect.element(page.getByText("Can't open — not among your conversations")).toBeVisible();
   await expect
-    .element(page.getByRole('button', { name: /^You in Channel: The boat — can't/ }))
+    .element(
+      page.getByRole('button', { name: /^You in Channel: \[My map\]\(https:\/\/boat.example\) — can't/ }),
+    )
     .toBeDisabled();
   await expect.poll(() => document.querySelector('body > [aria-live]')?.textContent).toBe('3 messages found');
   const found = page.getByRole('button', { name: 'You in Crew: The boat' });

@@ -141,9 +141,10 @@ test('markup and emoji go where the caret is, and typing goes on behind them', a
   await expect.element(field).toHaveValue('**one**! two');
   await page.getByTestId('composer-emoji').click();
   await page.getByText('😀', { exact: true }).last().click();
+  await userEvent.keyboard('?');
   await page.getByRole('button', { name: 'Show the keyboard' }).click();
   await userEvent.keyboard('?');
-  await expect.element(field).toHaveValue('**one**!😀? two');
+  await expect.element(field).toHaveValue('**one**!😀?? two');
   // Back closes the emoji first, then the format bar.
   await page.getByTestId('composer-emoji').click();
   await userEvent.keyboard('{Escape}');
