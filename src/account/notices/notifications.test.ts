@@ -140,6 +140,7 @@ test.each<[string, (by: Display, title: string) => Promise<unknown>]>([
   const worker = createNotificationDisplay(system.inWorker(), clock);
   await tell(worker, 'first');
   await system.cancel([...system.shown.keys()][0]!);
+  await clock.advance(20_000);
   await tell(page, 'first');
   expect(system.told).toHaveLength(1);
   await clock.advance(60_000);

@@ -38,6 +38,8 @@ const MESSAGE_RESHOW_MS = 30_000;
 const MESSAGE_DEBOUNCE_MS = 1500;
 /** After a flight, all messages of a conversation arrive at once, and one sound is enough. */
 const AT_ONCE_MS = 5000;
+/** By how much a page may hear later than the service worker: its line may stall, or the system stop it. */
+const HEARD_LATE_MS = 600_000;
 /** Shorter than the server's own pause, so that clocks which differ a little swallow no event. */
 const EVENT_WINDOW_MS = EVENT_FIRE_COOLDOWN_SEC * 1000 * 0.8;
 const TIME_NOTICE_DEDUPE_MS = 600_000;
@@ -63,7 +65,7 @@ export interface MessageNews extends Omit<Alert, 'id'> {
 interface Telling extends Partial<NotificationContent> {
   /** How long the same text is no news while it stands there. */
   readonly windowMs: number;
-  /** Absent for news that bears no time: it counts from when the phone hears of it. */
+  /** Absent for news that bears no time. */
   readonly sentAt?: number | undefined;
   /** The texts that it makes out of date. Absent for a push message, which may itself be out of date. */
   readonly older?: readonly string[];
@@ -99,9 +101,17 @@ export function isDuplicateTimeNotice(
 
 /** None of the operations fails: what the system refuses is not shown. */
 export function createNotificationDisplay(system: Notifications, clock: Clock) {
-  /** When the service worker has last shown each notification. */
-  const shownByWorker = new Map<string, number>();
-  system.onShownByWorker(({ id, at = 0 }) => shownByWorker.set(id, at));
+  /** When the service worker has shown each notification, newest last. */
+  const shownByWorker = new Map<string, readonly number[]>();
+  const workerTimes = (id: string) =>
+    (shownByWorker.get(id) ?? []).filter((at) => clock.now() - at < HEARD_LATE_MS);
+  system.onShownByWorker(({ id, at = 0 }) => shownByWorker.set(id, [...workerTimes(id), at]));
+  /** For news that bears no time: each telling of the worker counts for one hearing of the page. */
+  const takeTelling = (id: string): boolean => {
+    const [told, ...left] = workerTimes(id);
+    shownByWorker.set(id, left);
+    return told !== undefined;
+  };
   const events = new Map<string, ShownAlert>();
   const timeNotices: TimeNoticeRecords = new Map();
   const delayed = new Map<NotificationTag, DelayedAlert>();
@@ -130,13 +140,15 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
   const tell = (
     channel: typeof MESSAGES,
     alert: Alert,
-    { windowMs, sentAt = clock.now(), older, ...more }: Telling,
+    { windowMs, sentAt, older, ...more }: Telling,
   ) => {
     const text = textOf(alert);
     return display(channel, alert, { ...more, standsFor: [...(older ?? []), text] }, (shown) => {
-      const shownAt = shownByWorker.get(alert.id);
-      // The server's clock may be somewhat ahead of the phone's.
-      const isTold = shownAt !== undefined && shownAt > sentAt - AT_ONCE_MS;
+      const isTold =
+        sentAt === undefined
+          ? takeTelling(alert.id)
+          : // The server's clock may be somewhat ahead of the phone's.
+            workerTimes(alert.id).some((at) => at > sentAt - AT_ONCE_MS);
       const { at = 0, standsFor = [] } = shown ?? {};
       const age = clock.now() - at;
       const says = older ? standsFor.at(-1) === text : standsFor.includes(text);
