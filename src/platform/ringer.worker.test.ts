@@ -42,6 +42,19 @@ test.each([
   expect(system.told).toHaveLength(count);
 });
 
+test('once the newer of two calls is over, the older one rings on with its next push message', async () => {
+  for (const tag of ['older', 'newer', 'older']) {
+    call(tag);
+    await afterSeconds(2);
+  }
+  expect(system.shown.get(RINGING)?.callTag).toBe('newer');
+  ringer.cancel('newer');
+  await afterSeconds(1);
+  call('older');
+  await afterSeconds(1);
+  expect(system.shown.get(RINGING)?.callTag).toBe('older');
+});
+
 test('a call that is over as soon as the phone hears of it leaves nothing', async () => {
   call('a');
   ringer.cancel('a');

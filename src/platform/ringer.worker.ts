@@ -56,7 +56,9 @@ function createNotificationRinger(): Ringer {
         const shown = (await notifications.displayed()).find(({ id }) => id === RINGING);
         if (!tag || shown?.callTag === tag) await notifications.cancel(RINGING);
       };
-      // Its caller may ring once more.
+      // Another caller, whom this call has interrupted, may still be waiting: the next push message lets the phone ring on.
+      if (tag && ringing?.callTag === tag) settledUntil.clear();
+      // Its own caller may ring once more.
       if (tag) settledUntil.set(tag, Date.now() + OVERTAKEN_MS);
       if (!tag || ringing?.callTag === tag) ringing = null;
       void notePending(end().catch(() => {}));
