@@ -1,6 +1,6 @@
 import type { Clock } from '../../platform/clock';
 import { batch } from '../../state/signal';
-import type { DraftStore } from '../../state/stores/drafts';
+import type { DraftStore, HandedBack } from '../../state/stores/drafts';
 import type { NoticeBoard } from '../../state/stores/transientNotice';
 import type { SendExtras } from '../../vocabulary/chat/messages';
 import type { ConversationRef } from '../../vocabulary/chat/places';
@@ -95,10 +95,11 @@ export class MediaSends {
    * known.
    */
   restore = (): Promise<void> =>
-    this.hosts.unsent.giveBack(({ key, isWaiting, items: tray, ...written }) => {
+    this.hosts.unsent.giveBack(({ key, isWaiting, title, items: tray, ...written }) => {
       const uploadError = isWaiting || tray.length === 0 ? null : 'upload-failed';
       const draft = { ...written, tray, uploadError, uploadRefusal: null };
-      this.hosts.drafts.handBack(key, draft, () => {});
+      const place = this.hosts.drafts.handBack(key, draft, () => {});
+      if (uploadError && title) this.tellReturned(title, place);
     });
 
   private begin(
@@ -149,7 +150,7 @@ export class MediaSends {
     failure?: FailedUpload,
   ): void {
     const { key, text, picked, replyTarget, retention, title } = message;
-    const { drafts, notices } = this.hosts;
+    const { drafts } = this.hosts;
     // After a cancel, the person knows why the message comes back.
     const told = send.signal.aborted ? undefined : failure;
     const uploadError = told && told.reason !== 'unusable' ? told.reason : null;
@@ -162,8 +163,13 @@ export class MediaSends {
       // Nothing to release: `UnsentMedia` deletes the files when no note needs them.
       () => {},
     );
+    if (told) this.tellReturned(title, place);
+  }
+
+  private tellReturned(title: string, place: HandedBack): void {
     // The composer shows the error itself.
-    if (!told || place === 'composer') return;
-    notices.showNotice(`Couldn't send to ${title}.${place === 'draft' ? " It's in your draft." : ''}`);
+    if (place === 'composer') return;
+    const where = place === 'draft' ? " It's in your draft." : '';
+    this.hosts.notices.showNotice(`Couldn't send to ${title}.${where}`);
   }
 }

@@ -23,6 +23,8 @@ export interface SentDraft {
   readonly retention: RetentionPick | null;
   /** The message waits in its composer, and nobody has tried to send it. Its text is kept with the other drafts. */
   readonly isWaiting?: boolean;
+  /** The conversation's name, for notices. Notes of earlier versions have none. */
+  readonly title?: string;
 }
 
 /** An item without its contents, which lie in the media folder. */
@@ -73,14 +75,14 @@ export class UnsentMedia {
    * elsewhere; it also deletes the items' files, unless another note has them.
    */
   note(draft: SentDraft, items: readonly PreparedMedia[]): () => void {
-    const { key, text, picked, replyTarget, retention, isWaiting } = draft;
+    const { key, text, picked, replyTarget, retention, isWaiting, title } = draft;
     const id = newId();
     const stored = items.map(({ file: _, ...item }): StoredItem => item);
     const isCopied = stored.length > 0 && stored.every(this.hasCopy);
     this.noted.add(id);
     this.kept.change((entries) => [
       ...entries,
-      { id, key, text, picked, replyTarget, retention, isWaiting, items: stored, isCopied },
+      { id, key, text, picked, replyTarget, retention, isWaiting, title, items: stored, isCopied },
     ]);
     // Also the next window has to wait for it, or it would find the note without the files.
     void notePending(this.copy(items));
