@@ -46,8 +46,8 @@ const SENT = 0.95;
 
 const REFUSED = { ok: false, reason: 'refused' } as const;
 
-/** Each request waits 10 s for a connection. Uploads that have begun outlast a broken line for as long. */
-const MOST_REQUESTS = 9;
+/** Of those that a connected server leaves unanswered. For a connection, uploads wait as long as texts do. */
+const MOST_UNANSWERED = 9;
 
 type Granted = Extract<UploadOutcome, { ok: true }>;
 
@@ -127,9 +127,10 @@ export function createUploads({ sync, io, store }: UploadHosts): Uploads {
   };
 
   const request = async ({ ref, items, retention, signal }: UploadJob): Promise<UploadOutcome> => {
-    for (let count = 1; ; count++) {
+    for (let unanswered = 0; ; ) {
       const outcome = await unlessAborted(sync.requestUpload(ref, items.map(requestItem), retention), signal);
-      if (outcome.ok || outcome.reason === 'refused' || count === MOST_REQUESTS) return outcome;
+      if (outcome.ok || outcome.reason === 'refused') return outcome;
+      if (outcome.reason === 'no-reply' && ++unanswered === MOST_UNANSWERED) return outcome;
     }
   };
 
