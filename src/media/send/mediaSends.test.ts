@@ -208,6 +208,7 @@ test('when the app ends on the way, the message stands in its composer after the
   await next.sends.restore();
   const draft = next.draft() as ComposerDraft<PreparedMedia>;
   expect(draft).toMatchObject({ text: ' Look ', retention: '1d', uploadError: 'upload-failed' });
+  expect(next.showNotice.mock.calls).toEqual([["Couldn't send to Ann. It's in your draft."]]);
   expect(draft.tray).toMatchObject([
     { id: 'a', w: 40 },
     { id: 'b', video: { w: 640 } },

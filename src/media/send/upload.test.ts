@@ -135,11 +135,12 @@ test.each<[string, UploadOutcome, object, Partial<UploadJob>?]>([
   expect(own.size).toBe(0);
 });
 
-test('an upload that begins in a tunnel starts after it', async () => {
+test('an upload that begins in a tunnel starts after it, however long that is', async () => {
   const { requestUpload, upload } = start({ ok: true, grants: grants(2) });
-  requestUpload
-    .mockResolvedValueOnce({ ok: false, reason: 'offline' })
-    .mockResolvedValueOnce({ ok: false, reason: 'no-reply' });
+  requestUpload.mockResolvedValueOnce({ ok: false, reason: 'no-reply' });
+  for (let tries = 0; tries < 100; tries++) {
+    requestUpload.mockResolvedValueOnce({ ok: false, reason: 'offline' });
+  }
   expect(await upload()).toMatchObject({ ok: true });
 });
 
