@@ -48,10 +48,7 @@ export function useComposer(): ComposerModel {
   }, [model]);
 
   const isPanelOpen = useThreadState(({ drawer, formatOpen }) => drawer !== 'off' || formatOpen);
-  useBackLayer(isPanelOpen, 'composerPanel', () => {
-    model.closePanel();
-    if (hasKeyboard) model.field.focus();
-  });
+  useBackLayer(isPanelOpen, 'composerPanel', model.closePanel);
   const isCovered = useThreadState(coversComposer);
   useRestoreKeyboardOnResume(model.field.input, draftKey ?? conversation.title, isCovered);
   return model;
