@@ -5,10 +5,10 @@ import { createFileIo } from '../src/media/file/fileIo';
 import { TransferHolds } from '../src/media/service/transferHolds';
 import { createMediaStore } from '../src/media/store/mediaStore';
 import { systemClock as clock } from '../src/platform/clock';
-import { createFolder, privateFiles } from '../src/platform/files';
-import { fileTransfers } from '../src/platform/http';
-import { randomBytes } from '../src/platform/random';
-import { connectPeer } from '../src/platform/webrtc';
+import { randomBytes } from '../src/platform/crypto/random';
+import { fileTransfers } from '../src/platform/network/http';
+import { connectPeer } from '../src/platform/network/webrtc';
+import { createFolder, privateFiles } from '../src/platform/storage/files';
 import { MEDIA_DIRECT_CHUNK_BYTES } from '../src/vocabulary/limits';
 
 const SIZE = 32 * 1024 * 1024;

@@ -9,8 +9,8 @@ import { rosterDeviceOf } from '../src/e2e/roster/rosterDevice';
 import { applyRosterPage, openPageAhead } from '../src/e2e/roster/rosterPage';
 import type { RosterDevice } from '../src/e2e/roster/rosterTypes';
 import { systemClock } from '../src/platform/clock';
-import { randomBytes } from '../src/platform/crypto';
-import { ed25519Sign, ed25519Verify, x25519Public, x25519Shared } from '../src/platform/curves';
+import { randomBytes } from '../src/platform/crypto/crypto';
+import { ed25519Sign, ed25519Verify, x25519Public, x25519Shared } from '../src/platform/crypto/curves';
 import { type Figure, longestBlock } from './measure';
 
 const DEVICES = 10;

@@ -2,9 +2,9 @@
 import { createDecryptor, createEncryptor, DEFAULT_CHUNK_SIZE } from '../src/media/file/envelope';
 import { createFileIo } from '../src/media/file/fileIo';
 import { systemClock } from '../src/platform/clock';
-import { files } from '../src/platform/files';
-import { fileTransfers } from '../src/platform/http';
-import { randomBytes } from '../src/platform/random';
+import { randomBytes } from '../src/platform/crypto/random';
+import { fileTransfers } from '../src/platform/network/http';
+import { files } from '../src/platform/storage/files';
 import { MOBILE_FILE_SEND_MAX_BYTES } from '../src/vocabulary/limits';
 
 const SIZE = MOBILE_FILE_SEND_MAX_BYTES;

@@ -2,9 +2,9 @@
 // connections to compare with.
 import { Guest } from '../src/calls/doubles/guest';
 import { createFakeRooms } from '../src/media/doubles/rooms';
+import { type MediaTracks, mediaStreams } from '../src/platform/capture/mediaStreams';
 import { showSign, soundSign } from '../src/platform/doubles/signs';
-import { type MediaTracks, mediaStreams } from '../src/platform/mediaStreams';
-import { connectPeer } from '../src/platform/webrtc';
+import { connectPeer } from '../src/platform/network/webrtc';
 
 const microphone = mediaStreams.openMicrophone();
 

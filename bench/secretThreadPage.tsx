@@ -3,16 +3,16 @@
 import { createRoot } from 'react-dom/client';
 import { createHub } from '../src/gateway/hub';
 import { systemClock } from '../src/platform/clock';
-import { randomBytes } from '../src/platform/crypto';
+import { randomBytes } from '../src/platform/crypto/crypto';
 import {
   ed25519Public,
   ed25519Sign,
   ed25519Verify,
   x25519Public,
   x25519Shared,
-} from '../src/platform/curves';
+} from '../src/platform/crypto/curves';
 import { nextTask } from '../src/platform/nextTask';
-import { createMemoryStore, createSecureStore } from '../src/platform/secureStore';
+import { createMemoryStore, createSecureStore } from '../src/platform/storage/secureStore';
 import { createLimitsLines } from '../src/secretchat/limitsLines';
 import { createLookedAt } from '../src/secretchat/lookedAt';
 import { createSecretChats, type SecretChats } from '../src/secretchat/subsystem';

@@ -1,6 +1,6 @@
 // The page in which `thread.ts` measures: a conversation of any length.
 import { createRoot, type Root } from 'react-dom/client';
-import { files } from '../src/platform/files';
+import { files } from '../src/platform/storage/files';
 import { sampleAttachment, sampleMedia } from '../src/ui/thread/doubles/sampleMedia';
 import { sampleConversation, sampleMessage, sampleMessages } from '../src/ui/thread/doubles/sampleThread';
 import { ThreadScreen } from '../src/ui/thread/ThreadScreen';

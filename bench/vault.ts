@@ -10,14 +10,14 @@ import { deviceV2 } from '../src/e2e/doubles/accounts';
 import { inStretches } from '../src/e2e/inStretches';
 import { SECRET_HK_BUNDLE_KEYS_MAX } from '../src/e2e/limits';
 import { systemClock } from '../src/platform/clock';
-import { randomBytes } from '../src/platform/crypto';
+import { randomBytes } from '../src/platform/crypto/crypto';
 import {
   ed25519Public,
   ed25519Sign,
   ed25519Verify,
   x25519Public,
   x25519Shared,
-} from '../src/platform/curves';
+} from '../src/platform/crypto/curves';
 import { read, type Sent, write } from '../src/secretchat/vault/doubles/messages';
 import { createPhones, type Phone, type Phones } from '../src/secretchat/vault/doubles/phones';
 import { saveRecoveryKey } from '../src/secretchat/vault/doubles/restoring';

@@ -6,7 +6,7 @@ import { openSession } from '../practice-server/people/sessions';
 import type { PracticeServer } from '../practice-server/server';
 import { createHub } from '../src/gateway/hub';
 import { systemClock as clock } from '../src/platform/clock';
-import { createMemoryStore } from '../src/platform/secureStore';
+import { createMemoryStore } from '../src/platform/storage/secureStore';
 import { createLimitsLines } from '../src/secretchat/limitsLines';
 import { createLookedAt } from '../src/secretchat/lookedAt';
 import { createSecretChats } from '../src/secretchat/subsystem';

@@ -15,7 +15,7 @@ import { createMediaSync } from '../src/media/sync/mediaSync';
 import type { PreparedMedia } from '../src/media/types';
 import { createFakeAppState } from '../src/platform/doubles/appState';
 import { createMemoryFolder } from '../src/platform/doubles/files';
-import { openDownload } from '../src/platform/http';
+import { openDownload } from '../src/platform/network/http';
 import { type ChatPlace, refOf } from '../src/vocabulary/chat/places';
 import { newId } from '../src/vocabulary/ids';
 import type { Flow } from './flow';

@@ -14,7 +14,7 @@ import {
 import { systemClock } from '../src/platform/clock';
 import { pick, seededDice } from '../src/platform/doubles/dice';
 import { log } from '../src/platform/log';
-import { lateCode } from '../src/state/lateCode';
+import { lazyCode } from '../src/state/lazyCode';
 import { spoil } from './spoil';
 
 const ROUNDS = 60;
@@ -85,7 +85,7 @@ test('every screen can still be drawn after spoiled frames', async () => {
     { type: 'dm-pins', withUserId: userId, messages: [message] },
   ];
   deliver(...samples);
-  await render(<App session={session} phone={lateCode(async () => phone)} />);
+  await render(<App session={session} phone={lazyCode(async () => phone)} />);
 
   const places: readonly Step[] = [
     ...(['home', 'messages', 'friends', 'you'] as const).map(selectTab),

@@ -1,10 +1,10 @@
 // The doors for texts: messages, code, links that people tap and codes that they scan.
 
-import { parseNotificationTag } from '../src/account/notices/notificationTags';
+import { parseNotificationTag } from '../src/account/notifications/notificationTags';
 import { buildLinkQrPayload, parseLinkQrPayload } from '../src/e2e/devices/linkQr';
 import { buildPairQr, parsePairQr } from '../src/e2e/devices/provisionV2';
 import { parseRecoveryCode, parseRecoveryQr } from '../src/e2e/devices/recovery';
-import { parseUrl } from '../src/platform/url';
+import { parseUrl } from '../src/platform/network/url';
 import { canHighlight, highlightCode } from '../src/ui/thread/body/codeHighlight';
 import { bodyCopyText } from '../src/ui/thread/body/copyText';
 import { deceptiveLinkHost, urlTransform } from '../src/ui/thread/body/linkSafety';

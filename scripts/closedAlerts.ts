@@ -1,5 +1,5 @@
 import { afterEach } from 'vitest';
-import { dialogs } from '../src/platform/dialogs';
+import { dialogs } from '../src/platform/screen/dialogs';
 
 // An alert that a failed test leaves open would cover the screen of the next try.
 afterEach(() => dialogs.takeBackAll());

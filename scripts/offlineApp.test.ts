@@ -17,7 +17,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { findChromium } from './chromium';
 import { offlineApp } from './offlineApp';
 
-const WORKER_MODULE = resolve(import.meta.dirname, '../src/platform/appWorker');
+const WORKER_MODULE = resolve(import.meta.dirname, '../src/platform/serviceWorker/registration');
 const PUBLIC = resolve(import.meta.dirname, '../public');
 const TYPES: Record<string, string> = { '.html': 'text/html', '.js': 'text/javascript' };
 /** A subfolder, as on a host that serves other things as well. */

@@ -5,8 +5,8 @@ import { build, type Plugin, type ResolvedConfig, type Rollup } from 'vite';
 
 const WORKER = 'worker.js';
 const STAND_IN = '\0app-worker-url';
-const inPlatform = (name: string) => resolve(import.meta.dirname, '../src/platform', name);
-const PARTS = ['offlineWorker.js', 'notificationWorker.js'].map(inPlatform);
+const inServiceWorker = (name: string) => resolve(import.meta.dirname, '../src/platform/serviceWorker', name);
+const PARTS = ['offlineWorker.js', 'notificationWorker.js'].map(inServiceWorker);
 const PUSH_SCRIPT = resolve(import.meta.dirname, '../src/app/pushScript.ts');
 
 /** What the service worker loads when a push message comes, with all that it imports, as one script. */
@@ -85,7 +85,7 @@ export function offlineApp(): Plugin {
           const fileName = `assets/push-${hash}.js`;
           this.emitFile({ type: 'asset', fileName, source: code });
           parts.push(
-            readFileSync(inPlatform('pushWorker.js'), 'utf8').replace(
+            readFileSync(inServiceWorker('pushWorker.js'), 'utf8').replace(
               '%PUSH_SCRIPT%',
               config.base + fileName,
             ),

@@ -5,15 +5,15 @@ import { normalizePath, type Plugin, type Rollup } from 'vite';
 /** A module's path as the build names it: with forward slashes on every system. */
 const inProject = (path: string) => normalizePath(resolve(import.meta.dirname, '..', path));
 
-const LOADER = inProject('src/platform/scriptLoader.js');
-const GUARD = inProject('src/platform/firstScriptGuard.js');
+const LOADER = inProject('src/platform/startup/scriptLoader.js');
+const GUARD = inProject('src/platform/startup/firstScriptGuard.js');
 
 /** What everybody who is signed in waits for. It becomes one script, which contains nothing else. */
 const SIGNED_IN = [
   'src/phone/phone.ts',
   'src/state/secretCopy.ts',
   'src/ui/emoji/picker/emojiStore.ts',
-  'src/app/lateScreens.tsx',
+  'src/app/lazyScreens.tsx',
 ];
 
 /**
@@ -64,7 +64,7 @@ function findCircle(importsOf: ReadonlyMap<string, readonly string[]>): readonly
 
 /**
  * Builds the app as plain scripts instead of modules, because browsers cache their compiled code; see
- * `src/platform/scriptLoader.js`.
+ * `src/platform/startup/scriptLoader.js`.
  */
 export const plainScripts = (): Plugin => {
   /** The name of the script for each module that people need for their first screens once they are signed in. */

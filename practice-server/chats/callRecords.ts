@@ -1,5 +1,5 @@
 // The calls between two friends, and the entry that each call leaves in their conversation.
-import { missedCallTag } from '../../src/account/notices/notificationTags';
+import { missedCallTag } from '../../src/account/notifications/notificationTags';
 import { type CallEvent, MISSED_CALL } from '../../src/vocabulary/callRows';
 import type { Frame } from '../../src/vocabulary/chat/outbox';
 import { number, text } from '../fields';

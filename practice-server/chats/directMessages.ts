@@ -1,4 +1,4 @@
-import { dmTag } from '../../src/account/notices/notificationTags';
+import { dmTag } from '../../src/account/notifications/notificationTags';
 import type { Frame } from '../../src/vocabulary/chat/outbox';
 import type { Concern } from '../concern';
 import { text } from '../fields';

@@ -1,4 +1,4 @@
-import { groupTag } from '../../src/account/notices/notificationTags';
+import { groupTag } from '../../src/account/notifications/notificationTags';
 import type { Frame } from '../../src/vocabulary/chat/outbox';
 import { groupLabel } from '../../src/vocabulary/people/names';
 import type { Group } from '../../src/vocabulary/people/people';

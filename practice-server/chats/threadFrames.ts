@@ -1,4 +1,4 @@
-import type { NotificationTag } from '../../src/account/notices/notificationTags';
+import type { NotificationTag } from '../../src/account/notifications/notificationTags';
 import type { ForwardRecord } from '../../src/vocabulary/chat/messages';
 import type { Frame } from '../../src/vocabulary/chat/outbox';
 import { previewBody, previewKindOfMessage, previewLine } from '../../src/vocabulary/chat/previews';

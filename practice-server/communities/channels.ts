@@ -1,4 +1,4 @@
-import { channelTag } from '../../src/account/notices/notificationTags';
+import { channelTag } from '../../src/account/notifications/notificationTags';
 import type { Frame } from '../../src/vocabulary/chat/outbox';
 import { hasPerm, PERM } from '../../src/vocabulary/community/permissions';
 import { DAY_MS } from '../../src/vocabulary/dates/calendar';

@@ -1,4 +1,4 @@
-import { eventTag } from '../../src/account/notices/notificationTags';
+import { eventTag } from '../../src/account/notifications/notificationTags';
 import type { Frame } from '../../src/vocabulary/chat/outbox';
 import type { CommunityEvent, EventRepeat, Rsvp } from '../../src/vocabulary/community/communities';
 import { allDayInstants, allDaySpanError, canJoinEvent } from '../../src/vocabulary/community/eventCalls';

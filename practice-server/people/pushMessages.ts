@@ -1,6 +1,6 @@
 // Push messages, by which a real server reaches phones whose app is closed or hidden. Here they are only kept.
 
-import type { NotificationTag } from '../../src/account/notices/notificationTags';
+import type { NotificationTag } from '../../src/account/notifications/notificationTags';
 import { seal } from '../../src/account/sealed';
 import type { Hub } from '../hub';
 import { part, type World } from '../world';

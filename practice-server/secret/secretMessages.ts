@@ -1,4 +1,4 @@
-import { sdmTag } from '../../src/account/notices/notificationTags';
+import { sdmTag } from '../../src/account/notifications/notificationTags';
 import { fromB64 } from '../../src/e2e/bytes';
 import { isHkWrapShape } from '../../src/e2e/devices/hiddenKeys';
 import { SECRET_BACKFILL_PAGE_ROWS, SECRET_CT_INLINE_B64_MAX } from '../../src/e2e/limits';

@@ -1,5 +1,5 @@
 // Notices that tell the people of a company about requests and absences.
-import { timeNoticeLines, timeNoticeTag } from '../../src/account/notices/timeNoticeTexts';
+import { timeNoticeLines, timeNoticeTag } from '../../src/account/notifications/timeNoticeTexts';
 import { hoursRequestSpan } from '../../src/time/approvals/timeInbox';
 import { LEAVE_DECISION_DAYS, requestAgeDays } from '../../src/time/leave/leaveTexts';
 import type { HoursRequest, LeaveRequest, TimeNotice } from '../../src/time/records';

@@ -1,4 +1,4 @@
-import { request } from '../platform/http';
+import { request } from '../platform/network/http';
 import { type Fields, jsonObject } from '../vocabulary/jsonObject';
 
 export interface JsonAnswer {

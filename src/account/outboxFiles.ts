@@ -1,9 +1,9 @@
 // Unsent messages are kept across restarts in two encrypted files. Their key is deleted as the person signs out, and
 // each file names its owner, so that nobody who signs in later can read the messages or send them as their own.
 import type { Bytes } from '../e2e/bytes';
-import { randomBytes } from '../platform/crypto';
-import { type Folder, isDiskFull } from '../platform/files';
+import { randomBytes } from '../platform/crypto/crypto';
 import { log } from '../platform/log';
+import { type Folder, isDiskFull } from '../platform/storage/files';
 import { createStore, type Readable } from '../state/store';
 import { type StoreCell, UNREADABLE } from '../state/storeCell';
 import { base64ToBytes, bytesToBase64 } from '../vocabulary/base64';

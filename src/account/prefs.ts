@@ -1,5 +1,5 @@
 // The person's preferences, kept across restarts and sign-outs.
-import type { SecureStore } from '../platform/secureStore';
+import type { SecureStore } from '../platform/storage/secureStore';
 import { KeptValue } from '../state/keptValue';
 import { createStore, type Readable } from '../state/store';
 import { createStoreCell } from '../state/storeCell';

@@ -1,6 +1,6 @@
 // How long the server keeps what somebody sends is a choice of the account, unlike the other preferences, which belong
 // to the phone and stay for the next account.
-import type { SecureStore } from '../platform/secureStore';
+import type { SecureStore } from '../platform/storage/secureStore';
 import { keepRetentions } from '../state/keptRetentions';
 import { DEFAULT_MEDIA_RETENTION, type RetentionPick } from '../vocabulary/files/media';
 import { withKey } from '../vocabulary/maps';

@@ -1,6 +1,6 @@
 // Bytes sealed with ChaCha20-Poly1305: a fresh 12-byte nonce, then the ciphertext with its tag.
 import { type Bytes, concat } from '../e2e/bytes';
-import { chachaOpen, chachaSeal, randomBytes } from '../platform/crypto';
+import { chachaOpen, chachaSeal, randomBytes } from '../platform/crypto/crypto';
 
 export const SEAL_KEY_BYTES = 32;
 const NONCE_BYTES = 12;

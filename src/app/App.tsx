@@ -2,31 +2,31 @@ import { useEffect, useMemo } from 'react';
 import type { Session } from '../account/session/session';
 import { useAuthSession } from '../account/session/useAuthSession';
 import type { Phone } from '../phone/phone';
-import { keepAppOffline } from '../platform/appWorker';
-import { dialogs } from '../platform/dialogs';
-import { restart } from '../platform/restart';
-import { useLateCode } from '../state/hooks/useLateCode';
+import { dialogs } from '../platform/screen/dialogs';
+import { keepAppOffline } from '../platform/serviceWorker/registration';
+import { restart } from '../platform/startup/restart';
+import { useLazyCode } from '../state/hooks/useLazyCode';
 import { useStore } from '../state/hooks/useStore';
-import { type LateCode, lateCode } from '../state/lateCode';
-import { LateScreen, Waiting } from '../ui/controls/LateScreen';
+import { type LazyCode, lazyCode } from '../state/lazyCode';
+import { LazyScreen, Waiting } from '../ui/controls/LazyScreen';
 import { ScreenBoundary } from '../ui/controls/ScreenBoundary';
 import { createStyles } from '../ui/createStyles';
 import { KeyboardResumeReset } from '../ui/keyboard/resume';
 import { colors } from '../ui/theme';
 import { LoginScreen } from './auth/LoginScreen';
 import { SideSafeArea } from './SideSafeArea';
-import { lateScreens } from './thisPhone';
+import { lazyScreens } from './thisPhone';
 import { topScreenOf } from './topScreen';
 
-const lateAlerts = lateCode(() => import('../ui/overlays/AlertHost'));
+const lazyAlerts = lazyCode(() => import('../ui/overlays/AlertHost'));
 
 interface AppProps {
   readonly session: Session;
-  readonly phone: LateCode<Phone>;
+  readonly phone: LazyCode<Phone>;
 }
 
-export function App({ session, phone: latePhone }: AppProps) {
-  const { code: phone } = useStore(latePhone);
+export function App({ session, phone: lazyPhone }: AppProps) {
+  const { code: phone } = useStore(lazyPhone);
   const top = useMemo(() => topScreenOf(session, phone), [session, phone]);
   const screen = useStore(top);
   const sessionKnown = useStore(session, ({ phase }) => phase !== 'checking');
@@ -34,10 +34,10 @@ export function App({ session, phone: latePhone }: AppProps) {
   // Loaded after the first screen, so as not to delay it, and while somebody still signs in.
   useEffect(() => {
     if (!sessionKnown) return;
-    const needed = Promise.all([latePhone.load(), lateScreens.load()]);
+    const needed = Promise.all([lazyPhone.load(), lazyScreens.load()]);
     // On a slow line, people would otherwise wait for scripts that they don't need yet.
-    void needed.then(lateAlerts.load).then(keepAppOffline);
-  }, [sessionKnown, latePhone]);
+    void needed.then(lazyAlerts.load).then(keepAppOffline);
+  }, [sessionKnown, lazyPhone]);
 
   return (
     <SideSafeArea style={styles.app}>
@@ -49,9 +49,9 @@ export function App({ session, phone: latePhone }: AppProps) {
       )}
       {screen !== 'login' && !sessionKnown && <Waiting />}
       {screen !== 'login' && sessionKnown && (
-        <LateScreen from={latePhone}>
+        <LazyScreen from={lazyPhone}>
           {(ready) => (
-            <LateScreen from={lateScreens}>
+            <LazyScreen from={lazyScreens}>
               {({ Screens, OverScreens }) => (
                 <>
                   <ScreenBoundary key={screen} leave={{ label: 'Start again', onPress: restart.now }}>
@@ -60,9 +60,9 @@ export function App({ session, phone: latePhone }: AppProps) {
                   <OverScreens phone={ready} />
                 </>
               )}
-            </LateScreen>
+            </LazyScreen>
           )}
-        </LateScreen>
+        </LazyScreen>
       )}
       <Alerts />
     </SideSafeArea>
@@ -71,7 +71,7 @@ export function App({ session, phone: latePhone }: AppProps) {
 
 /** A dialog waits until the code that shows it is loaded. */
 function Alerts() {
-  const code = useLateCode(lateAlerts, useStore(dialogs) !== null);
+  const code = useLazyCode(lazyAlerts, useStore(dialogs) !== null);
   return code && <code.AlertHost />;
 }
 

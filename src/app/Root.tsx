@@ -1,7 +1,7 @@
 import { deviceSession } from '../account/session/deviceSession';
-import { soleWindow } from '../platform/soleWindow';
+import { soleWindow } from '../platform/startup/soleWindow';
 import { useStore } from '../state/hooks/useStore';
-import { Waiting } from '../ui/controls/LateScreen';
+import { Waiting } from '../ui/controls/LazyScreen';
 import { App } from './App';
 import { InCallElsewhere, OpenElsewhere } from './gates/OpenElsewhere';
 import { thisPhone } from './thisPhone';

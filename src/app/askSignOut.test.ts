@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { createDisk, startTestPhone } from '../phone/doubles/phone';
-import { dialogs } from '../platform/dialogs';
+import { dialogs } from '../platform/screen/dialogs';
 import { NO_MESSAGES } from '../secretchat/messages/messageState';
 import { CANCEL, showAlert } from '../ui/overlays/alert';
 import { askSignOut } from './askSignOut';

@@ -6,7 +6,7 @@ import { render } from 'vitest-browser-react';
 import { startTestPhone, type TestFrame } from '../phone/doubles/phone';
 import { openThread, type Step, selectTab } from '../phone/navigation/whereabouts';
 import { systemClock } from '../platform/clock';
-import { lateCode } from '../state/lateCode';
+import { lazyCode } from '../state/lazyCode';
 import { takeDrawings } from '../ui/doubles/drawings';
 import { App } from './App';
 
@@ -68,7 +68,7 @@ test('an event that no open screen shows draws nothing, and a keystroke draws no
   deliver(said('1', 'ann'), said('2', 'ben'));
   // Otherwise the notice could end, and be redrawn, in the middle of a slow run.
   phone.notices.dismiss();
-  await render(<App session={session} phone={lateCode(async () => phone)} />);
+  await render(<App session={session} phone={lazyCode(async () => phone)} />);
 
   // Waits for the tabs that nobody has opened, which are prepared after a while.
   await expect

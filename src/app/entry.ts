@@ -1,12 +1,12 @@
 // Runs once when the app's process starts, even if no screen will be shown.
 import './firstSteps';
 
-import { registerNotificationTapHandlers } from '../account/notices/tapStore';
-import { keepMarksOut } from '../platform/directionMarks';
-import { tellEnterFromChoosing } from '../platform/enterKey';
-import { keepFocusOnDisabled } from '../platform/focus';
+import { registerNotificationTapHandlers } from '../account/notifications/tapStore';
+import { keepMarksOut } from '../platform/input/bidiMarks';
+import { tellEnterFromChoosing } from '../platform/input/enterKey';
+import { keepFocusOnDisabled } from '../platform/input/focus';
+import { watchPresses } from '../platform/input/presses';
 import { links } from '../platform/links';
-import { watchPresses } from '../platform/presses';
 import { setPageAddress } from '../vocabulary/config';
 import { mount } from './mount';
 import { Root } from './Root';

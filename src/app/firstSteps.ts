@@ -1,7 +1,7 @@
 // What the browser can do while the app's other modules are still starting. Imported before all of them.
 import { log } from '../platform/log';
-import { secureStore } from '../platform/secureStore';
-import { soleWindow } from '../platform/soleWindow';
+import { soleWindow } from '../platform/startup/soleWindow';
+import { secureStore } from '../platform/storage/secureStore';
 
 /** Resolves when no other window uses the stored data. */
 export const entered: Promise<void> = soleWindow.enter();

@@ -1,13 +1,13 @@
 // The `Phone` of this window. The sign-in form needs the session alone, so the code of the phone and of all other
 // screens is loaded later, or at once if somebody was signed in when the app was last open.
 import { deviceSession } from '../account/session/deviceSession';
-import { callInPage } from '../platform/callInPage';
 import { systemClock } from '../platform/clock';
-import { plainStore } from '../platform/plainStore';
-import { secureStoreLasts } from '../platform/secureStore';
-import { openAhead } from '../platform/socket';
-import { soleWindow } from '../platform/soleWindow';
-import { lateCode } from '../state/lateCode';
+import { openAhead } from '../platform/network/socket';
+import { callInPage } from '../platform/notifications/callInPage';
+import { soleWindow } from '../platform/startup/soleWindow';
+import { plainStore } from '../platform/storage/plainStore';
+import { secureStoreLasts } from '../platform/storage/secureStore';
+import { lazyCode } from '../state/lazyCode';
 import type { Store } from '../state/store';
 import { subscribeToAll } from '../state/subscribeToAll';
 import { entered } from './firstSteps';
@@ -15,7 +15,7 @@ import { entered } from './firstSteps';
 let stopPhone = () => {};
 let stopSession = () => {};
 
-export const thisPhone = lateCode(async () => {
+export const thisPhone = lazyCode(async () => {
   const [{ createPhone }, { secretCopy }, { forgetEmojiPickerState }] = await Promise.all([
     import('../phone/phone'),
     import('../state/secretCopy'),
@@ -39,7 +39,7 @@ export const thisPhone = lateCode(async () => {
 });
 deviceSession.keepingsComeWith(thisPhone.load);
 
-export const lateScreens = lateCode(() => import('./lateScreens'));
+export const lazyScreens = lazyCode(() => import('./lazyScreens'));
 
 /** The server of the person who was signed in when the app was last open. */
 const LAST_SERVER = 'rozerivu.lastServer';
@@ -50,7 +50,7 @@ export function expectPhone(): void {
   if (lastServer) {
     openAhead(lastServer);
     void thisPhone.load();
-    void lateScreens.load();
+    void lazyScreens.load();
   }
   deviceSession.subscribe(() => {
     const { phase, serverUrl } = deviceSession.get();
@@ -66,7 +66,7 @@ const FIRST_ANSWERS_MS = 150;
 export async function firstDraw(): Promise<void> {
   await become([soleWindow, deviceSession], () => isElsewhere() || deviceSession.get().phase !== 'checking');
   if (isElsewhere() || deviceSession.get().phase === 'signed-out') return;
-  await Promise.all([thisPhone.load(), lateScreens.load()]);
+  await Promise.all([thisPhone.load(), lazyScreens.load()]);
   const { code: phone } = thisPhone.get();
   if (!phone) return;
   await Promise.race([

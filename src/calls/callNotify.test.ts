@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import type { Ringer, RingerEvent } from '../platform/ringer';
+import type { Ringer, RingerEvent } from '../platform/notifications/ringer';
 import { DEFAULT_SERVER_URL, JOIN_TOKEN } from '../vocabulary/config';
 import { httpBase } from '../vocabulary/server';
 import { createCallNotify } from './callNotify';

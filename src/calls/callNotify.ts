@@ -1,5 +1,5 @@
 // Access to the phone's own ringer for incoming calls. Without one, the app rings only on its own screen.
-import { type Ringer, type RingerEvent, ringer } from '../platform/ringer';
+import { type Ringer, type RingerEvent, ringer } from '../platform/notifications/ringer';
 import { type SecureTokenStore, secureTokenStore } from '../state/stores/secureTokenStore';
 import { DEFAULT_SERVER_URL, JOIN_TOKEN } from '../vocabulary/config';
 import { httpBase, serverUrlOf } from '../vocabulary/server';

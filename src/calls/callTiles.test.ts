@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { MediaTracks } from '../platform/mediaStreams';
+import type { MediaTracks } from '../platform/capture/mediaStreams';
 import { buildCallTiles } from './callTiles';
 import type { CallParticipant } from './controller/types';
 

@@ -1,5 +1,5 @@
 // The tiles of a call's screen: one for each camera, and one for each screen that is shared beside it.
-import type { MediaTracks } from '../platform/mediaStreams';
+import type { MediaTracks } from '../platform/capture/mediaStreams';
 import type { CallParticipant } from './controller/types';
 import { supportsTwoVideo } from './mesh/protocol';
 import { screenTileId, screenTileName } from './mesh/screenNames';

@@ -1,8 +1,13 @@
 import { beforeAll, expect, test, vi } from 'vitest';
 import { createFakeRooms, type RoomSocket } from '../media/doubles/rooms';
+import {
+  type MediaStreams,
+  type MediaTrack,
+  type MediaTracks,
+  mediaStreams,
+} from '../platform/capture/mediaStreams';
 import { systemClock } from '../platform/clock';
-import { type MediaStreams, type MediaTrack, type MediaTracks, mediaStreams } from '../platform/mediaStreams';
-import { connectPeer, type PeerConnection } from '../platform/webrtc';
+import { connectPeer, type PeerConnection } from '../platform/network/webrtc';
 import { buildCallTiles } from './callTiles';
 import { startCallDevice } from './doubles/callDevice';
 import { Guest } from './doubles/guest';

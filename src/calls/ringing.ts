@@ -1,5 +1,5 @@
-import type { CallAudio } from '../platform/callAudio';
 import type { Clock } from '../platform/clock';
+import type { CallAudio } from '../platform/sound/callAudio';
 import { createStore, type Readable } from '../state/store';
 import { subscribeToAll } from '../state/subscribeToAll';
 import type { CallInvites, IncomingCall } from './callInvites';

@@ -4,7 +4,7 @@ import type { Subsystem } from '../gateway/subsystem';
 import type { ServiceOwner } from '../media/service/serviceOwner';
 import type { DeviceEvents } from '../platform/deviceEvents';
 import type { ForegroundService } from '../platform/foregroundService';
-import type { SecureStore } from '../platform/secureStore';
+import type { SecureStore } from '../platform/storage/secureStore';
 import type { Readable } from '../state/store';
 import { subscribeToAll } from '../state/subscribeToAll';
 import { type CallInvitesOptions, createCallInvites } from './callInvites';

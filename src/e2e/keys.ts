@@ -1,6 +1,12 @@
 // Which public keys are accepted, the keys of a device and of an account, and signatures bound to a purpose.
-import { randomBytes, sha256 } from '../platform/crypto';
-import { ed25519PointOk, ed25519Public, ed25519Sign, ed25519Verify, x25519Public } from '../platform/curves';
+import { randomBytes, sha256 } from '../platform/crypto/crypto';
+import {
+  ed25519PointOk,
+  ed25519Public,
+  ed25519Sign,
+  ed25519Verify,
+  x25519Public,
+} from '../platform/crypto/curves';
 import { type Bytes, b64u, canonicalB64, concat, lp } from './bytes';
 import { SecretError } from './errors';
 import { SECRET_KEY_B64_LEN, SECRET_SDID_BYTES, SECRET_SIG_B64_LEN } from './limits';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { x25519Public } from '../platform/curves';
+import { x25519Public } from '../platform/crypto/curves';
 import { utf8 } from './bytes';
 import { openBound, sealBound } from './sealedBoxLp';
 

@@ -1,7 +1,7 @@
 // A sealed box carries a short secret to one X25519 key: version, one-time key, nonce, AES-256-GCM.
-import { aesGcmOpen, aesGcmSeal } from '../platform/aesGcm';
-import { hkdfSha256, randomBytes } from '../platform/crypto';
-import { x25519Public, x25519Shared } from '../platform/curves';
+import { aesGcmOpen, aesGcmSeal } from '../platform/crypto/aesGcm';
+import { hkdfSha256, randomBytes } from '../platform/crypto/crypto';
+import { x25519Public, x25519Shared } from '../platform/crypto/curves';
 import { type Bytes, concat, wipe } from './bytes';
 import { WrapError } from './errors';
 import { isAcceptableDevicePub } from './keys';

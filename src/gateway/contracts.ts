@@ -1,4 +1,4 @@
-import type { IceServer } from '../platform/webrtc';
+import type { IceServer } from '../platform/network/webrtc';
 import type { Frame, OutboxEntry } from '../vocabulary/chat/outbox';
 import type { SendFailureReason } from '../vocabulary/chat/sendFailures';
 import type { SelfUser } from '../vocabulary/people/people';

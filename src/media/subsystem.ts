@@ -3,17 +3,17 @@ import type { Gateway } from '../gateway/gatewaySyncs';
 import type { GatewayConnection } from '../gateway/line/connection';
 import type { Subsystem } from '../gateway/subsystem';
 import type { AppState } from '../platform/appState';
-import type { Folder } from '../platform/files';
 import type { ForegroundService } from '../platform/foregroundService';
-import { releasePictures } from '../platform/heldPictures';
-import type { FileTransfers } from '../platform/http';
 import { whenIdle } from '../platform/idle';
-import type { KeepAwake } from '../platform/keepAwake';
-import type { Pickers } from '../platform/pickers';
-import type { Pictures } from '../platform/pictures';
-import type { SecureStore } from '../platform/secureStore';
-import type { SocketOpener } from '../platform/socket';
-import type { PeerConnector } from '../platform/webrtc';
+import { releasePictures } from '../platform/mediaFiles/pictureCache';
+import type { Pictures } from '../platform/mediaFiles/pictures';
+import type { FileTransfers } from '../platform/network/http';
+import type { SocketOpener } from '../platform/network/socket';
+import type { PeerConnector } from '../platform/network/webrtc';
+import type { KeepAwake } from '../platform/screen/keepAwake';
+import type { Folder } from '../platform/storage/files';
+import type { Pickers } from '../platform/storage/pickers';
+import type { SecureStore } from '../platform/storage/secureStore';
 import { derived } from '../state/live';
 import type { Readable } from '../state/store';
 import type { DraftStore } from '../state/stores/drafts';
@@ -32,7 +32,7 @@ import { createFileIo } from './file/fileIo';
 import { sweptOnce } from './file/scratch';
 import { BegunUploads } from './relay/begunUploads';
 import { createFileTransfers } from './relay/fileTransfers';
-import { createLateSending } from './send/lateSending';
+import { createLazySending } from './send/lazySending';
 import { hasVideo, RunningSends } from './send/runningSends';
 import { SentRetentions } from './send/sentRetentions';
 import { directSends, mediaSends } from './sends';
@@ -146,7 +146,7 @@ export function createMedia(gateway: Gateway, hosts: MediaHosts) {
     subscribe: hosts.prefs.subscribe,
   };
   const retentions = new SentRetentions(hosts.secureStore);
-  const sending = createLateSending({
+  const sending = createLazySending({
     ...hosts,
     clock,
     media,

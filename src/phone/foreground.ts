@@ -1,4 +1,4 @@
-import { cancelMessageNotifications } from '../account/notices/notifications';
+import { cancelMessageNotifications } from '../account/notifications/notificationDisplay';
 import type { GatewayConnectionEngine } from '../gateway/line/connection';
 import type { AppState } from '../platform/appState';
 import type { Readable } from '../state/store';

@@ -1,27 +1,27 @@
-import type { SelfUpdateHost } from '../account/updates/selfUpdate';
-import { selfUpdateHost } from '../account/updates/selfUpdateHost';
+import type { SelfUpdateHost } from '../account/native/selfUpdate';
+import { selfUpdateHost } from '../account/native/selfUpdateHost';
 import { MeshConnection } from '../calls/mesh/meshConnection';
 import type { MeshOpener } from '../calls/mesh/types';
 import { type AppState, appState } from '../platform/appState';
-import { type CallAudio, callAudio } from '../platform/callAudio';
-import { cameraFault } from '../platform/camera';
+import { cameraFault } from '../platform/capture/camera';
+import { type MediaStreams, mediaStreams } from '../platform/capture/mediaStreams';
 import { type Clock, systemClock } from '../platform/clock';
 import { type Device, device } from '../platform/device';
 import { type DeviceEvents, deviceEvents } from '../platform/deviceEvents';
-import { type Folder, files } from '../platform/files';
 import { type ForegroundService, foregroundService } from '../platform/foregroundService';
-import { type FileTransfers, fileTransfers } from '../platform/http';
-import { type KeepAwake, keepAwake } from '../platform/keepAwake';
 import { type Links, links } from '../platform/links';
-import { type MediaStreams, mediaStreams } from '../platform/mediaStreams';
-import { type Network, network } from '../platform/network';
-import { type OverTheAir, ota } from '../platform/ota';
+import { type Pictures, pictures } from '../platform/mediaFiles/pictures';
+import { type OverTheAir, ota } from '../platform/native/ota';
+import { type FileTransfers, fileTransfers } from '../platform/network/http';
+import { type Network, network } from '../platform/network/network';
+import { openSocket, type SocketOpener } from '../platform/network/socket';
+import { connectPeer, type PeerConnector } from '../platform/network/webrtc';
 import { type Permissions, permissions } from '../platform/permissions';
-import { type Pickers, pickers } from '../platform/pickers';
-import { type Pictures, pictures } from '../platform/pictures';
-import { type SecureStore, secureStore } from '../platform/secureStore';
-import { openSocket, type SocketOpener } from '../platform/socket';
-import { connectPeer, type PeerConnector } from '../platform/webrtc';
+import { type KeepAwake, keepAwake } from '../platform/screen/keepAwake';
+import { type CallAudio, callAudio } from '../platform/sound/callAudio';
+import { type Folder, files } from '../platform/storage/files';
+import { type Pickers, pickers } from '../platform/storage/pickers';
+import { type SecureStore, secureStore } from '../platform/storage/secureStore';
 
 /** What the phone uses of the platform; a test replaces some of it. */
 export interface PhoneHosts {

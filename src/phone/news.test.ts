@@ -1,12 +1,12 @@
 // Plays a hidden phone with chance and a fake clock. Its page and its service worker hear of each message in ways of
 // their own: in any order, minutes apart, twice, or not at all. The person has to hear each message once.
 import { expect, test } from 'vitest';
-import { createNotificationDisplay } from '../account/notices/notifications';
-import type { KnownTag } from '../account/notices/notificationTags';
+import { createNotificationDisplay } from '../account/notifications/notificationDisplay';
+import type { KnownTag } from '../account/notifications/notificationTags';
 import { createFakeClock, type FakeClock } from '../platform/doubles/clock';
 import { pick, seededDice } from '../platform/doubles/dice';
 import { createFakeNotifications, type FakeNotifications } from '../platform/doubles/notifications';
-import type { Notifications } from '../platform/notifications';
+import type { Notifications } from '../platform/notifications/notifications';
 import { createNews } from './news';
 
 const TAGS: readonly KnownTag[] = ['sdm:ann', 'dm:ben'];

@@ -1,6 +1,6 @@
 // What follows when the account hears of something: notices in the app, notifications, and changes in the app itself.
-import { createMessageAlerts, type MessageAlertCallbacks } from '../account/notices/messageAlerts';
-import type { Mutes } from '../account/notices/mutes';
+import { createMessageAlerts, type MessageAlertCallbacks } from '../account/notifications/messageAlerts';
+import type { Mutes } from '../account/notifications/mutes';
 import {
   cancelMessageNotification,
   displayEventNotification,
@@ -9,8 +9,8 @@ import {
   isMessageNotified,
   replaceMessageNotification,
   scheduleMessageNotification,
-} from '../account/notices/notifications';
-import { channelTag, dmTag, groupTag } from '../account/notices/notificationTags';
+} from '../account/notifications/notificationDisplay';
+import { channelTag, dmTag, groupTag } from '../account/notifications/notificationTags';
 import type { Prefs } from '../account/prefs';
 import type { Session } from '../account/session/session';
 import type { CallHosts } from '../calls/subsystem';

@@ -1,4 +1,4 @@
-import type { SecureStore } from '../platform/secureStore';
+import type { SecureStore } from '../platform/storage/secureStore';
 import { createStore } from '../state/store';
 import { createStoreCell } from '../state/storeCell';
 

@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { rememberNotificationTap } from '../account/notices/tapStore';
+import { rememberNotificationTap } from '../account/notifications/tapStore';
 import { createCallDevices } from '../calls/doubles/callDevice';
 import { b64u } from '../e2e/bytes';
 import { createListeners } from '../platform/listeners';
 import { log } from '../platform/log';
-import { notifications } from '../platform/notifications';
-import { notePending, pendingDone } from '../platform/pendingWork';
-import { push } from '../platform/push';
+import { notifications } from '../platform/notifications/notifications';
+import { push } from '../platform/notifications/pushSubscription';
+import { notePending, pendingDone } from '../platform/storage/pendingWork';
 import { vaultOn } from '../secretchat/vault/deviceVault';
 import { textDraft } from '../state/stores/drafts';
 import { HAPPENS_ONCE_ONLINE, UNSENT_GONE } from '../vocabulary/chat/pendingRows';

@@ -4,33 +4,33 @@
 // To add a subsystem, make it in a folder of its own as a `Subsystem` (src/gateway/subsystem.ts): its
 // synchronisers, what it deletes at sign-out, and whether it is at work. Its line in subsystems.ts brings it into
 // the phone: screens find its apis under their names in `phone.gateway`, a sign-out waits for what it deletes,
-// and no update cuts off its work. Its screens come late, by `lateCode`.
+// and no update cuts off its work. Its screens come late, by `lazyCode`.
 import { createInboundLinks, type InboundLinks } from '../account/inboundLinks';
-import { createMutes } from '../account/notices/mutes';
+import type { SelfUpdate } from '../account/native/selfUpdate';
+import { createMutes } from '../account/notifications/mutes';
 import {
   cancelMessageNotification,
   cancelRinging,
   clearNotifications,
   displayRinging,
   notifiedTags,
-} from '../account/notices/notifications';
-import type { NotificationTag } from '../account/notices/notificationTags';
-import { createPushRegistration } from '../account/notices/pushRegistration';
+} from '../account/notifications/notificationDisplay';
+import type { NotificationTag } from '../account/notifications/notificationTags';
+import { createPushRegistration } from '../account/notifications/pushRegistration';
 import {
   onNotificationTap,
   subscribeForegroundTaps,
   takeNotificationTapWithIntent,
-} from '../account/notices/tapStore';
+} from '../account/notifications/tapStore';
 import { createOutboxFiles } from '../account/outboxFiles';
 import { createPrefs, type Prefs } from '../account/prefs';
 import { createRetentionChoices, type RetentionChoices } from '../account/retentionChoice';
 import { createCarriedDrafts } from '../account/session/carriedDrafts';
 import { createDeviceKeys } from '../account/session/deviceKey';
 import type { Session } from '../account/session/session';
-import type { SelfUpdate } from '../account/updates/selfUpdate';
 import * as ringer from '../calls/callNotify';
-import { createFullScreenPrompt } from '../calls/fullScreenPrompt';
-import { createKeyguardGate } from '../calls/keyguardGate';
+import { createFullScreenPrompt } from '../calls/native/fullScreenPrompt';
+import { createKeyguardGate } from '../calls/native/keyguardGate';
 import type { Calls } from '../calls/subsystem';
 import type { OutboxEntry } from '../gateway/contracts';
 import { createGatewaySyncs } from '../gateway/gatewaySyncs';
@@ -38,7 +38,7 @@ import { createGatewayChannel } from '../gateway/line/channel';
 import { createGatewayConnection } from '../gateway/line/connection';
 import type { Subsystem } from '../gateway/subsystem';
 import type { Media } from '../media/subsystem';
-import { dialogs } from '../platform/dialogs';
+import { dialogs } from '../platform/screen/dialogs';
 import { createStore, type Readable } from '../state/store';
 import { createStoreCell } from '../state/storeCell';
 import { DraftStore, refOfDraft } from '../state/stores/drafts';
@@ -60,6 +60,7 @@ import { followForeground } from './foreground';
 import { type PhoneHosts, thisDevice } from './hosts';
 import { createLifecycle } from './lifecycle';
 import { createMobileGateway, type MobileGateway } from './mobileGateway';
+import { createUpdates } from './native/updates';
 import { createDeepLinks } from './navigation/deepLinks';
 import {
   clearClosedSearch,
@@ -78,7 +79,6 @@ import { createOnboarding, type Onboarding } from './onboarding';
 import { oncePerRun } from './oncePerRun';
 import { followRinging } from './ringingNotice';
 import { createSubsystems, joinAreas } from './subsystems';
-import { createUpdates } from './updates';
 
 export interface Phone {
   readonly session: Session;

@@ -1,5 +1,5 @@
+import type { OtaUpdateOptions } from '../account/native/otaUpdate';
 import type { SessionPhase } from '../account/session/session';
-import type { OtaUpdateOptions } from '../account/updates/otaUpdate';
 import type { Whereabouts } from './navigation/whereabouts';
 
 /** How long an unsent draft holds up a restart of the app, which would lose it. */

@@ -3,9 +3,9 @@ import type { Session } from '../account/session/session';
 import type { Gateway } from '../gateway/gatewaySyncs';
 import type { Subsystem } from '../gateway/subsystem';
 import { whenIdle } from '../platform/idle';
-import { secureStoreLasts } from '../platform/secureStore';
+import { secureStoreLasts } from '../platform/storage/secureStore';
 import { holdSecretLink } from '../secretchat/heldLink';
-import { createLateSecretChats } from '../secretchat/lateSecretChats';
+import { createLazySecretChats } from '../secretchat/lazySecretChats';
 import { createLimitsLines } from '../secretchat/limitsLines';
 import { createLookedAt } from '../secretchat/lookedAt';
 import type { SecretChatsParts } from './secretChatsEngine';
@@ -27,7 +27,7 @@ export function createPhoneSecretChats(gateway: Gateway, parts: PhoneSecretChats
   let signedUpIn: ReturnType<typeof engine> | null = null;
   return {
     // Not offered where the secure store ends with the page: the chats would be lost with their keys.
-    ...createLateSecretChats(secureStoreLasts ? fetch : null),
+    ...createLazySecretChats(secureStoreLasts ? fetch : null),
     /**
      * A new account can set up its secret chats without another device. For an existing one, a scanned sign-in code may
      * also link this phone to them.

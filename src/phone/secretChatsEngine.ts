@@ -1,6 +1,6 @@
 // Puts this phone's secret chats together. A large chunk, which is loaded when a server offers secret chats.
-import { cancelMessageNotification } from '../account/notices/notifications';
-import { sdmTag } from '../account/notices/notificationTags';
+import { cancelMessageNotification } from '../account/notifications/notificationDisplay';
+import { sdmTag } from '../account/notifications/notificationTags';
 import type { OutboxFiles } from '../account/outboxFiles';
 import { mobileSecretHttpPost } from '../account/secretHttp';
 import type { Session } from '../account/session/session';

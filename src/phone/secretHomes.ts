@@ -1,6 +1,6 @@
 // The server of each account with secret chats on this phone. While nobody is signed in, resets are looked up there
 // alone: other servers know nothing of them, and must not learn of the account.
-import type { SecureStore } from '../platform/secureStore';
+import type { SecureStore } from '../platform/storage/secureStore';
 import { createStoreCell, UNREADABLE } from '../state/storeCell';
 import { DEFAULT_SERVER_URL } from '../vocabulary/config';
 import { jsonObject } from '../vocabulary/jsonObject';

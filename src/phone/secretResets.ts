@@ -1,6 +1,6 @@
 // Watches over the secret chats of accounts that have used them on this phone, while nobody is signed in.
 import { mobileSecretHttpPost } from '../account/secretHttp';
-import { secureStore } from '../platform/secureStore';
+import { secureStore } from '../platform/storage/secureStore';
 import { checkPendingReset, vetoReset } from '../secretchat/sync/resets';
 import { vaultOn } from '../secretchat/vault/deviceVault';
 import { createSecretHomes } from './secretHomes';

@@ -8,7 +8,7 @@ import type { GatewayConnection } from '../gateway/line/connection';
 import type { Subsystem, Synchronisers } from '../gateway/subsystem';
 import { createMedia } from '../media/subsystem';
 import type { DeviceKeyHost } from '../media/types';
-import { dialogs } from '../platform/dialogs';
+import { dialogs } from '../platform/screen/dialogs';
 import type { Readable } from '../state/store';
 import type { DraftStore } from '../state/stores/drafts';
 import type { NoticeBoard } from '../state/stores/transientNotice';

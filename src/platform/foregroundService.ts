@@ -1,4 +1,4 @@
-import { keepAwake } from './keepAwake';
+import { keepAwake } from './screen/keepAwake';
 
 /** What the person reads while the app goes on without being in front. */
 interface ForegroundNotice {

@@ -1,8 +1,8 @@
 // Links from outside never reach the running page. On Android they open the installed app anew, in place of what runs;
 // `launch_handler` in the manifest changes that on computers only. `systemSettings.ts` says why no page opens settings.
 import { createListeners } from './listeners';
+import { parseUrl } from './network/url';
 import { notAvailable } from './notAvailable';
-import { parseUrl } from './url';
 
 export interface Links {
   /** The address that opened the app; null when there is none. */

@@ -3,7 +3,7 @@
 
 import { SECRET_LIMITS_LINE_REMEMBERED } from '../e2e/limits';
 import { keepLineDismissal } from '../e2e/roster/vouchedLine';
-import type { SecureStore } from '../platform/secureStore';
+import type { SecureStore } from '../platform/storage/secureStore';
 import { KeptValue } from '../state/keptValue';
 import { createStore } from '../state/store';
 import { createStoreCell } from '../state/storeCell';

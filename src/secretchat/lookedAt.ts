@@ -1,7 +1,7 @@
 // Up to which time the person has looked at messages that this phone can't open. They count as read here and nowhere
 // else: their friend must not be told "Seen", so the server goes on counting them.
 
-import type { SecureStore } from '../platform/secureStore';
+import type { SecureStore } from '../platform/storage/secureStore';
 import { KeptValue } from '../state/keptValue';
 import { createStore } from '../state/store';
 import { createStoreCell } from '../state/storeCell';

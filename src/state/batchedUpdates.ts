@@ -2,8 +2,8 @@
 // frames came until then. Other listeners hear at once, and so do screens of what the person does. While a button is
 // being pressed, screens wait, so that the press meets what it was meant for.
 
-import { beforeNextPicture } from '../platform/nextPicture';
-import { isPressing, watchPresses } from '../platform/presses';
+import { isPressing, watchPresses } from '../platform/input/presses';
+import { beforeNextPaint } from '../platform/nextPaint';
 
 type Listener = () => void;
 type Subscribe = (listener: Listener) => () => void;
@@ -13,7 +13,7 @@ const due = new Set<Listener>();
 
 function tellScreens(): void {
   if (isPressing()) {
-    beforeNextPicture(tellScreens);
+    beforeNextPaint(tellScreens);
     return;
   }
   const told = [...due];
@@ -42,7 +42,7 @@ export function oncePerPicture(subscribe: Subscribe): Subscribe {
       watchPresses();
       const tell = () => {
         if (!isArriving) return listener();
-        if (due.size === 0) beforeNextPicture(tellScreens);
+        if (due.size === 0) beforeNextPaint(tellScreens);
         due.add(listener);
       };
       const leave = subscribe(tell);

@@ -1,4 +1,4 @@
-import type { SecureStore } from '../platform/secureStore';
+import type { SecureStore } from '../platform/storage/secureStore';
 import { knownMediaRetentionPick, type RetentionPick } from '../vocabulary/files/media';
 import { jsonObject } from '../vocabulary/jsonObject';
 import { KeptValue } from './keptValue';

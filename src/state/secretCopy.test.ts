@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { createFakeClipboard } from '../platform/doubles/clipboard';
 import { createFakeClock } from '../platform/doubles/clock';
-import type { PlainStore } from '../platform/plainStore';
+import type { PlainStore } from '../platform/storage/plainStore';
 import { createSecretCopy, SECRET_COPY_MS } from './secretCopy';
 
 function setUp() {

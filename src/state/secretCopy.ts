@@ -1,7 +1,7 @@
-import { type Clipboard, clipboard } from '../platform/clipboard';
 import { type Cancel, type Clock, systemClock } from '../platform/clock';
-import { randomUuid, sha256 } from '../platform/crypto';
-import { type PlainStore, plainStore } from '../platform/plainStore';
+import { randomUuid, sha256 } from '../platform/crypto/crypto';
+import { type Clipboard, clipboard } from '../platform/input/clipboard';
+import { type PlainStore, plainStore } from '../platform/storage/plainStore';
 import { bytesToBase64 } from '../vocabulary/base64';
 import { jsonObject } from '../vocabulary/jsonObject';
 

@@ -1,5 +1,5 @@
-import type { SecureStore } from '../platform/secureStore';
-import { createTurns } from '../platform/turns';
+import { createMutex } from '../platform/locks';
+import type { SecureStore } from '../platform/storage/secureStore';
 
 /** The secure store could not be read; the value may still be there. */
 export const UNREADABLE = Symbol('unreadable');
@@ -32,7 +32,7 @@ export function createStoreCell(store: SecureStore, key: string): StoreCell {
     write: (text) => succeeds(store.set(key, text)),
     delete: () => succeeds(store.delete(key)),
   };
-  const inTurn = createTurns();
+  const inTurn = createMutex();
   return {
     inTurn: (work) => inTurn(() => work(steps)),
     read: () => inTurn(steps.read),

@@ -1,7 +1,7 @@
 // Settings of a build. An operator gives them as VITE_SERVER_URL, VITE_JOIN_TOKEN and
 // VITE_STUN_SERVERS; the source tree only names the practice server, for `npm run dev`.
 import { version as packageVersion } from '../../package.json';
-import { parseUrl } from '../platform/url';
+import { parseUrl } from '../platform/network/url';
 
 export interface StunServer {
   readonly urls: string;

@@ -1,4 +1,4 @@
-import { createTurns } from '../platform/turns';
+import { createMutex } from '../platform/locks';
 
 /** Runs operations one after another. */
 export type OpQueue = {
@@ -9,7 +9,7 @@ export type OpQueue = {
 };
 
 export function createOpQueue(logFailure: (error: unknown) => void): OpQueue {
-  const inTurn = createTurns();
+  const inTurn = createMutex();
   return {
     run: (operation) =>
       inTurn(operation).catch((error: unknown) => {

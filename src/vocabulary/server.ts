@@ -1,4 +1,4 @@
-import { parseUrl } from '../platform/url';
+import { parseUrl } from '../platform/network/url';
 import { DEFAULT_SERVER_URL } from './config';
 import { jsonObject } from './jsonObject';
 

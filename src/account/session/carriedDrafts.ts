@@ -4,7 +4,7 @@
 import type { AppState } from '../../platform/appState';
 import type { Cancel, Clock } from '../../platform/clock';
 import { nextTask } from '../../platform/nextTask';
-import type { SecureStore } from '../../platform/secureStore';
+import type { SecureStore } from '../../platform/storage/secureStore';
 import { createStoreCell, type StoreCell, UNREADABLE } from '../../state/storeCell';
 import { type DraftStore, textDraft, type WrittenDraft } from '../../state/stores/drafts';
 import { createTokenStore } from '../../state/stores/secureTokenStore';

@@ -2,7 +2,7 @@
 
 import type { DeviceKeyHost } from '../../media/types';
 import { whenIdle } from '../../platform/idle';
-import type { SecureStore } from '../../platform/secureStore';
+import type { SecureStore } from '../../platform/storage/secureStore';
 import { createStoreCell } from '../../state/storeCell';
 import type { ClearableDeviceKeyHost } from './deviceKeyHost';
 

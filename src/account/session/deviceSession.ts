@@ -1,4 +1,4 @@
-import { secureStore } from '../../platform/secureStore';
+import { secureStore } from '../../platform/storage/secureStore';
 import { secureTokenStore } from '../../state/stores/secureTokenStore';
 import { authApi } from './authApi';
 import { Session } from './session';

@@ -1,5 +1,5 @@
 // How a server's address is shown to a person, who must be able to tell one server from another.
-import { parseUrl } from '../../platform/url';
+import { parseUrl } from '../../platform/network/url';
 import { DEFAULT_SERVER_URL } from '../../vocabulary/config';
 
 const HOST_LABEL_MAX = 60;

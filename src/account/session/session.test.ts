@@ -9,7 +9,7 @@ import { systemClock } from '../../platform/clock';
 import { createFakeClock } from '../../platform/doubles/clock';
 import { openNodeSocket } from '../../platform/doubles/nodeSocket';
 import { createFakeSecureStore } from '../../platform/doubles/secureStore';
-import type { SecureStore } from '../../platform/secureStore';
+import type { SecureStore } from '../../platform/storage/secureStore';
 import { createTokenStore } from '../../state/stores/secureTokenStore';
 import { DEFAULT_SERVER_URL } from '../../vocabulary/config';
 import type { SelfUser } from '../../vocabulary/people/people';

@@ -1,5 +1,5 @@
 import { type Clock, systemClock } from '../../platform/clock';
-import type { SecureStore } from '../../platform/secureStore';
+import type { SecureStore } from '../../platform/storage/secureStore';
 import { createStoreCell } from '../../state/storeCell';
 import { jsonObject } from '../../vocabulary/jsonObject';
 

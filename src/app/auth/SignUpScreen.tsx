@@ -11,9 +11,9 @@ import {
   signupSubmitBlocker,
 } from '../../account/session/signupRules';
 import type { AuthSession } from '../../account/session/useAuthSession';
-import { announce } from '../../platform/announce';
 import { links } from '../../platform/links';
-import { toast } from '../../platform/toast';
+import { announce } from '../../platform/screen/announce';
+import { toast } from '../../platform/screen/toast';
 import { createStyles } from '../../ui/createStyles';
 import { showAlert } from '../../ui/overlays/alert';
 import { useBackLayer } from '../../ui/overlays/backLayers';

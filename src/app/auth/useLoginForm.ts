@@ -3,9 +3,9 @@ import type { LoginError } from '../../account/session/authApi';
 import { EMAIL_REQUEST_TEXT, LINK_ERROR_TEXT, LOGIN_ERROR_TEXT } from '../../account/session/authTexts';
 import type { ServerChange } from '../../account/session/serverLabels';
 import type { AuthSession } from '../../account/session/useAuthSession';
-import { announce } from '../../platform/announce';
-import { isCallAllowed } from '../../platform/reachable';
-import { parseUrl } from '../../platform/url';
+import { isConnectionAllowed } from '../../platform/network/allowedConnections';
+import { parseUrl } from '../../platform/network/url';
+import { announce } from '../../platform/screen/announce';
 import { showAlert } from '../../ui/overlays/alert';
 import { DEFAULT_SERVER_URL } from '../../vocabulary/config';
 import { serverUrlOf, validateServerUrl } from '../../vocabulary/server';
@@ -81,7 +81,7 @@ export function useLoginForm({ serverUrl, login, requestVerify, redeemLink, setS
     if (problem) return problem;
     const address = serverUrlOf(form.serverField)!;
     // Only a new address is checked: a stored one may have been accepted while the app was served from another host.
-    if (!isCallAllowed(parseUrl(address)!)) return BLOCKED_ADDRESS;
+    if (!isConnectionAllowed(parseUrl(address)!)) return BLOCKED_ADDRESS;
     const isDefault = address === DEFAULT_SERVER_URL;
     void setServerUrl(isDefault ? null : address);
     change({

@@ -9,7 +9,7 @@ import {
   type TextStyle,
   View,
 } from 'react-native';
-import { announce, focusView } from '../../platform/announce';
+import { announce, focusView } from '../../platform/screen/announce';
 import { describedBy } from '../../ui/browserProps';
 import { createStyles } from '../../ui/createStyles';
 import { Icon, type IconName } from '../../ui/Icon';

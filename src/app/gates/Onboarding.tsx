@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useState } from 'react';
 import { ActivityIndicator, Pressable, View } from 'react-native';
 import { canUseFullScreenIntent, hasRinger, openFullScreenIntentSettings } from '../../calls/callNotify';
-import { pushProject } from '../../platform/pushProject';
+import { pushProject } from '../../platform/notifications/pushProject';
 import { useOnForeground } from '../../state/hooks/useIsForeground';
 import { createStyles } from '../../ui/createStyles';
 import {

@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
 import { deviceSession } from '../../account/session/deviceSession';
-import { notifications, restartFor } from '../../platform/notifications';
-import { restart } from '../../platform/restart';
-import { soleWindow } from '../../platform/soleWindow';
+import { notifications, restartFor } from '../../platform/notifications/notifications';
+import { restart } from '../../platform/startup/restart';
+import { soleWindow } from '../../platform/startup/soleWindow';
 import { ActionButton } from '../../ui/controls/ActionButton';
 import { CentredScreen } from '../../ui/controls/CentredScreen';
 import { createStyles } from '../../ui/createStyles';

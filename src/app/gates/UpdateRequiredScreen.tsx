@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { View } from 'react-native';
-import type { SelfUpdateControls } from '../../account/updates/selfUpdate';
-import { describeCheckResult, type UpdateCheckResult } from '../../account/updates/selfUpdateCore';
+import type { SelfUpdateControls } from '../../account/native/selfUpdate';
+import { describeCheckResult, type UpdateCheckResult } from '../../account/native/selfUpdateCore';
 import { links } from '../../platform/links';
 import { log } from '../../platform/log';
 import { useOnForeground } from '../../state/hooks/useIsForeground';

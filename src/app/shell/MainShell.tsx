@@ -1,5 +1,5 @@
 import { Activity, type ReactNode, useEffect, useState } from 'react';
-import { sdmTag } from '../../account/notices/notificationTags';
+import { sdmTag } from '../../account/notifications/notificationTags';
 import { onThreadOpened } from '../../phone/navigation/navigation';
 import {
   closeProfile,
@@ -13,15 +13,15 @@ import { usePhone } from '../../phone/usePhone';
 import { systemClock } from '../../platform/clock';
 import { whenIdle } from '../../platform/idle';
 import { madeAhead } from '../../platform/locale';
-import { useLateCode } from '../../state/hooks/useLateCode';
+import { useLazyCode } from '../../state/hooks/useLazyCode';
 import { useStore } from '../../state/hooks/useStore';
 import { useWaitingForConnection } from '../../state/hooks/useWaitingForConnection';
-import { lateCode } from '../../state/lateCode';
+import { lazyCode } from '../../state/lazyCode';
 import type { TimePlace } from '../../time/timeTaps';
 import { ConnectionWaitContext } from '../../ui/controls/connectionWait';
 import { type KeptPlace, KeptPlaces } from '../../ui/controls/keptPlace';
 import { KeptTexts } from '../../ui/controls/keptText';
-import { LateScreen } from '../../ui/controls/LateScreen';
+import { LazyScreen } from '../../ui/controls/LazyScreen';
 import { ScreenBoundary } from '../../ui/controls/ScreenBoundary';
 import { loadEmojiPickerState } from '../../ui/emoji/picker/emojiStore';
 import { NewsAskedContext } from '../../ui/newsAsked';
@@ -37,7 +37,7 @@ import { SecretView } from './views/SecretView';
 import { TabsView } from './views/TabsView';
 import { TimeView } from './views/TimeView';
 
-const secretShell = lateCode(() => import('../../ui/secret/SecretShell'));
+const secretShell = lazyCode(() => import('../../ui/secret/SecretShell'));
 
 /** The signed-in app: one view at a time, and what lies over it. */
 export function MainShell() {
@@ -81,7 +81,7 @@ export function MainShell() {
 function SecretChats() {
   const { gateway } = usePhone();
   const secret = useGatewayValue(gateway, (g) => g.secretIdentity);
-  const code = useLateCode(secretShell, secret.controller !== null);
+  const code = useLazyCode(secretShell, secret.controller !== null);
   const nameOf = (id: string) => gateway.people.friends.find(({ userId }) => userId === id)?.displayName;
   return code && secret.controller ? <code.SecretShell secret={secret} nameOf={nameOf} /> : null;
 }
@@ -133,7 +133,7 @@ function OpenedView({ selfUserId, time, place }: OpenedViewProps) {
   const onPress = () => navigation.go(threadId === undefined ? setSearch(false) : closeThread);
   return (
     <ScreenBoundary key={threadId} leave={{ label: 'Back', onPress }}>
-      <LateScreen from={laterViews}>
+      <LazyScreen from={laterViews}>
         {({ DmView, GroupView, ChannelView, SearchView }) => (
           <NewsAskedContext value={newsAsked}>
             {dm && <DmView selfUserId={selfUserId} friend={dm} />}
@@ -143,7 +143,7 @@ function OpenedView({ selfUserId, time, place }: OpenedViewProps) {
             {threadId === undefined && <SearchView selfUserId={selfUserId} />}
           </NewsAskedContext>
         )}
-      </LateScreen>
+      </LazyScreen>
     </ScreenBoundary>
   );
 }

@@ -3,11 +3,11 @@ import type { ReactNode } from 'react';
 import { View } from 'react-native';
 import { closeProfile } from '../../phone/navigation/whereabouts';
 import { usePhone } from '../../phone/usePhone';
-import { useLateCode } from '../../state/hooks/useLateCode';
+import { useLazyCode } from '../../state/hooks/useLazyCode';
 import { useStore } from '../../state/hooks/useStore';
 import { unseenInPlace } from '../../ui/browserProps';
 import { column } from '../../ui/column';
-import { LateScreen } from '../../ui/controls/LateScreen';
+import { LazyScreen } from '../../ui/controls/LazyScreen';
 import { ScreenBoundary } from '../../ui/controls/ScreenBoundary';
 import { createStyles } from '../../ui/createStyles';
 import { MovingRows } from '../../ui/overlays/MovingRows';
@@ -33,7 +33,7 @@ export function ShellOverlays({ children }: { readonly children: ReactNode }) {
   const profile = useStore(navigation, (now) => now.profile);
   const reporting = useStore(over.reporting);
   const sheetOpen = useSheetOpen();
-  const later = useLateCode(laterViews, sheetOpen);
+  const later = useLazyCode(laterViews, sheetOpen);
   const stripShown = useHasTopStrip();
   const { top } = useSafeInsets();
   return (
@@ -51,7 +51,7 @@ export function ShellOverlays({ children }: { readonly children: ReactNode }) {
               key={profile.userId}
               leave={{ label: 'Back', onPress: () => navigation.go(closeProfile) }}
             >
-              <LateScreen from={laterViews}>{({ Profile }) => <Profile target={profile} />}</LateScreen>
+              <LazyScreen from={laterViews}>{({ Profile }) => <Profile target={profile} />}</LazyScreen>
             </ScreenBoundary>
           </View>
         )}

@@ -1,5 +1,5 @@
 import { StyleSheet, View } from 'react-native';
-import { useSelfUpdate } from '../../account/updates/useSelfUpdate';
+import { useSelfUpdate } from '../../account/native/useSelfUpdate';
 import { usePhone } from '../../phone/usePhone';
 import { useStore } from '../../state/hooks/useStore';
 import { CallBar } from '../../ui/calls/CallBar';

@@ -1,4 +1,4 @@
-import { lateCode } from '../../state/lateCode';
+import { lazyCode } from '../../state/lazyCode';
 
 /** Views and sheets that have to be opened first; loaded after the first screen. */
-export const laterViews = lateCode(() => import('./views/opened'));
+export const laterViews = lazyCode(() => import('./views/opened'));

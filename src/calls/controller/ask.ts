@@ -1,4 +1,4 @@
-import type { Dialogs } from '../../platform/dialogs';
+import type { Dialogs } from '../../platform/screen/dialogs';
 
 /** Asks the person in a dialog whether to do one thing. */
 export type Ask = (

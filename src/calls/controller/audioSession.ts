@@ -1,6 +1,6 @@
-import type { CallAudio } from '../../platform/callAudio';
 import type { DeviceEvents } from '../../platform/deviceEvents';
-import type { KeepAwake } from '../../platform/keepAwake';
+import type { KeepAwake } from '../../platform/screen/keepAwake';
+import type { CallAudio } from '../../platform/sound/callAudio';
 import { apiOf, createStore, patch, type Readable } from '../../state/store';
 import type { AppPrefs } from '../../vocabulary/prefs';
 import { buildCallTiles } from '../callTiles';

@@ -1,5 +1,4 @@
-import type { CameraFault, cameraFault } from '../../platform/camera';
-import { log } from '../../platform/log';
+import type { CameraFault, cameraFault } from '../../platform/capture/camera';
 import {
   type CameraConstraints,
   type Lens,
@@ -7,7 +6,8 @@ import {
   type MediaTrack,
   type MediaTracks,
   stopTracks,
-} from '../../platform/mediaStreams';
+} from '../../platform/capture/mediaStreams';
+import { log } from '../../platform/log';
 import { firstVideoTrackId } from '../callTiles';
 import type { CallState } from './types';
 

@@ -1,6 +1,6 @@
 // The engine behind the phone's one call: the person's actions, and what has to follow by itself.
 import type { Gateway } from '../../gateway/gatewaySyncs';
-import type { Dialogs } from '../../platform/dialogs';
+import type { Dialogs } from '../../platform/screen/dialogs';
 import { batch } from '../../state/signal';
 import { apiOf, patch } from '../../state/store';
 import { subscribeToAll } from '../../state/subscribeToAll';
@@ -15,7 +15,7 @@ import { createEventRooms } from './eventRooms';
 import { createMembership } from './membership';
 import { createNotices } from './notices';
 import { answersToRing } from './placedRing';
-import { RingRules } from './ringRules';
+import { RingTimeout } from './ringTimeout';
 import { RunningCall, type RunningCallHosts } from './runningCall';
 import type { CallActions } from './types';
 
@@ -34,7 +34,7 @@ export function createCallController(gateway: Gateway, invites: CallInvites, hos
   const call = new RunningCall(gateway, invites, hosts);
   const readCalls = (friendId: string) =>
     void syncs.dms.threads.windows.askNewest(friendId, { withUserId: friendId });
-  const rings = new RingRules(invites, clock, ({ from }) => readCalls(from.userId));
+  const rings = new RingTimeout(invites, clock, ({ from }) => readCalls(from.userId));
   const crossed = new CrossedCalls(call, invites, clock);
   const events = createEventRooms({ gateway, call, appState, notify, ask });
   const membership = createMembership(gateway, call);

@@ -1,7 +1,7 @@
 import type { IceServer } from '../../gateway/contracts';
 import type { RoomLineHosts, SignalingClient } from '../../media/rooms/signalingClient';
-import type { MediaStreams, MediaTrack, MediaTracks } from '../../platform/mediaStreams';
-import type { Network } from '../../platform/network';
+import type { MediaStreams, MediaTrack, MediaTracks } from '../../platform/capture/mediaStreams';
+import type { Network } from '../../platform/network/network';
 import { batch } from '../../state/signal';
 import { JOIN_TOKEN } from '../../vocabulary/config';
 import { newId } from '../../vocabulary/ids';

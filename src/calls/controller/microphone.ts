@@ -1,13 +1,13 @@
 import type { AppState } from '../../platform/appState';
-import type { Device } from '../../platform/device';
-import type { DeviceEvents } from '../../platform/deviceEvents';
-import { log } from '../../platform/log';
 import {
   type MediaStreams,
   type MediaTrack,
   type MediaTracks,
   stopTracks,
-} from '../../platform/mediaStreams';
+} from '../../platform/capture/mediaStreams';
+import type { Device } from '../../platform/device';
+import type { DeviceEvents } from '../../platform/deviceEvents';
+import { log } from '../../platform/log';
 import type { Permissions } from '../../platform/permissions';
 
 /** Emitted when the person has allowed Bluetooth, so that the call finds a headset. */

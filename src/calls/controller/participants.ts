@@ -1,4 +1,4 @@
-import type { MediaTracks } from '../../platform/mediaStreams';
+import type { MediaTracks } from '../../platform/capture/mediaStreams';
 import { patched } from '../../state/store';
 import { withKey, withoutKey } from '../../vocabulary/maps';
 import { firstVideoTrackId, hasLiveVideo } from '../callTiles';

@@ -1,4 +1,4 @@
-import type { MediaTracks } from '../../platform/mediaStreams';
+import type { MediaTracks } from '../../platform/capture/mediaStreams';
 import type { Channel, ChannelRef, Community } from '../../vocabulary/community/communities';
 import type { Group, RequestEntry } from '../../vocabulary/people/people';
 import type { ActiveEventCall, EventCallBinding } from '../eventCallBinding';

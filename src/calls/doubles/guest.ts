@@ -1,9 +1,9 @@
 import type { createFakeRooms, RoomSocket } from '../../media/doubles/rooms';
 import { SignalingClient } from '../../media/rooms/signalingClient';
+import type { MediaTrack, MediaTracks } from '../../platform/capture/mediaStreams';
 import { systemClock } from '../../platform/clock';
 import { showSign, soundSign, watch } from '../../platform/doubles/signs';
-import type { MediaTrack, MediaTracks } from '../../platform/mediaStreams';
-import { connectPeer, type PeerConnection } from '../../platform/webrtc';
+import { connectPeer, type PeerConnection } from '../../platform/network/webrtc';
 import { MeshConnection } from '../mesh/meshConnection';
 import { MESH_PROTOCOL } from '../mesh/protocol';
 import type { ConnectionState, MeshCallbacks } from '../mesh/types';

@@ -1,4 +1,4 @@
-import type { MediaTrack, MediaTracks } from '../../platform/mediaStreams';
+import type { MediaTrack, MediaTracks } from '../../platform/capture/mediaStreams';
 import type {
   JoinedPeer,
   Mesh,

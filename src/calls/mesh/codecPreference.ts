@@ -1,5 +1,5 @@
 import { log } from '../../platform/log';
-import { type PeerConnection, type VideoCodec, videoCodecs } from '../../platform/webrtc';
+import { type PeerConnection, type VideoCodec, videoCodecs } from '../../platform/network/webrtc';
 
 /** Null when there is no H264. */
 export function orderVideoCodecsPreferringH264<T extends { readonly mimeType: string }>(

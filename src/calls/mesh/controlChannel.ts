@@ -1,4 +1,4 @@
-import type { DataChannel, PeerConnection } from '../../platform/webrtc';
+import type { DataChannel, PeerConnection } from '../../platform/network/webrtc';
 
 const LABEL = 'control';
 /** With more bytes than this waiting, new input is dropped: a slow connection would fall further and further behind. */

@@ -1,8 +1,8 @@
 import { afterEach, beforeAll, expect, test } from 'vitest';
 import type { Frame } from '../../gateway/contracts';
 import { createFakeRooms } from '../../media/doubles/rooms';
+import { mediaStreams } from '../../platform/capture/mediaStreams';
 import { showSign } from '../../platform/doubles/signs';
-import { mediaStreams } from '../../platform/mediaStreams';
 import { expectAllWell } from '../doubles/expectAllWell';
 import { Guest } from '../doubles/guest';
 import { MeshConnection } from './meshConnection';

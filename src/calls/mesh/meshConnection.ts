@@ -1,8 +1,8 @@
 import type { Frame } from '../../gateway/contracts';
 import type { RoomMember } from '../../media/rooms/roomFrames';
+import type { MediaTrack, MediaTracks } from '../../platform/capture/mediaStreams';
 import { systemClock } from '../../platform/clock';
-import type { MediaTrack, MediaTracks } from '../../platform/mediaStreams';
-import { connectPeer, type IceServer, type SessionDescription } from '../../platform/webrtc';
+import { connectPeer, type IceServer, type SessionDescription } from '../../platform/network/webrtc';
 import { VideoCodecPreference } from './codecPreference';
 import { type MeshFrame, readMeshFrame } from './meshFrames';
 import { type Introduction, MeshPeer, type MeshShare } from './meshPeer';

@@ -1,4 +1,4 @@
-import type { IceServer } from '../../platform/webrtc';
+import type { IceServer } from '../../platform/network/webrtc';
 import type { VideoCodecPreference } from './codecPreference';
 import { ControlChannel } from './controlChannel';
 import { type PeerHosts, PeerLink } from './peerLink';

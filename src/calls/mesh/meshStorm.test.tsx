@@ -1,8 +1,8 @@
 import { beforeAll, expect, test } from 'vitest';
 import { createFakeRooms } from '../../media/doubles/rooms';
+import { mediaStreams } from '../../platform/capture/mediaStreams';
 import { systemClock } from '../../platform/clock';
 import { pick, seededDice } from '../../platform/doubles/dice';
-import { mediaStreams } from '../../platform/mediaStreams';
 import { expectAllWell } from '../doubles/expectAllWell';
 import { Guest } from '../doubles/guest';
 

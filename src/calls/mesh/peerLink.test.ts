@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { createFakeClock } from '../../platform/doubles/clock';
-import type { PeerConnection } from '../../platform/webrtc';
+import type { PeerConnection } from '../../platform/network/webrtc';
 import { VideoCodecPreference } from './codecPreference';
 import { PeerLink } from './peerLink';
 

@@ -6,7 +6,7 @@ import type {
   PeerConnection,
   PeerConnector,
   SessionDescription,
-} from '../../platform/webrtc';
+} from '../../platform/network/webrtc';
 import { createOpQueue } from '../../vocabulary/opQueue';
 import type { VideoCodecPreference } from './codecPreference';
 import { enableOpusStereo, withoutSources } from './sdp';

@@ -1,5 +1,5 @@
-import { type MediaTrack, type MediaTracks, mediaStreams } from '../../platform/mediaStreams';
-import type { PeerConnection, Transceiver } from '../../platform/webrtc';
+import { type MediaTrack, type MediaTracks, mediaStreams } from '../../platform/capture/mediaStreams';
+import type { PeerConnection, Transceiver } from '../../platform/network/webrtc';
 import { supportsTwoVideo } from './protocol';
 import { midsInOrder, SCREEN_AUDIO_MAX_BPS } from './sdp';
 import { planSlotBinds, SLOTS, type Slot } from './slots';

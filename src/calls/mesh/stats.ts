@@ -1,4 +1,4 @@
-import type { StatsReport } from '../../platform/webrtc';
+import type { StatsReport } from '../../platform/network/webrtc';
 
 /** Statistics of the connection to one other participant. */
 export interface StatsSample {

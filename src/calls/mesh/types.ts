@@ -1,6 +1,6 @@
 import type { Frame } from '../../gateway/contracts';
-import type { MediaTrack, MediaTracks } from '../../platform/mediaStreams';
-import type { IceServer, PeerConnection } from '../../platform/webrtc';
+import type { MediaTrack, MediaTracks } from '../../platform/capture/mediaStreams';
+import type { IceServer, PeerConnection } from '../../platform/network/webrtc';
 import type { StatsSample } from './stats';
 
 /** What the mesh needs of the room's `SignalingClient`, whose frames it takes over. */

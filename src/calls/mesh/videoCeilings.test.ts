@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { TrackSender } from '../../platform/webrtc';
+import type { TrackSender } from '../../platform/network/webrtc';
 import {
   applyVideoEncoding,
   baseVideoCeiling,

@@ -1,5 +1,5 @@
 // The bandwidth that each video sent by this device may take.
-import type { TrackSender } from '../../platform/webrtc';
+import type { TrackSender } from '../../platform/network/webrtc';
 
 export interface ScreenDims {
   readonly h: number;

@@ -1,7 +1,8 @@
 // Tries out how this browser binds the media lines of a call to senders, when both ends join and share in different
 // orders. It takes about a minute, and reports to the person who started it and to the log.
+
+import { type MediaTrack, mediaStreams } from '../../platform/capture/mediaStreams';
 import { log as platformLog } from '../../platform/log';
-import { type MediaTrack, mediaStreams } from '../../platform/mediaStreams';
 import { ProbePeer } from './probePeer';
 import { type Findings, type Scenario, scenarios } from './probeScenarios';
 

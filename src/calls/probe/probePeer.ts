@@ -1,11 +1,11 @@
-import { type MediaTrack, type MediaTracks, mediaStreams } from '../../platform/mediaStreams';
+import { type MediaTrack, type MediaTracks, mediaStreams } from '../../platform/capture/mediaStreams';
 import {
   connectPeer,
   type IceCandidate,
   type SessionDescription,
   type TrackSender,
   type Transceiver,
-} from '../../platform/webrtc';
+} from '../../platform/network/webrtc';
 import { createOpQueue, type OpQueue } from '../../vocabulary/opQueue';
 import { midsInOrder } from '../mesh/sdp';
 

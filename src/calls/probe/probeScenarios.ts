@@ -1,4 +1,4 @@
-import type { MediaTrack } from '../../platform/mediaStreams';
+import type { MediaTrack } from '../../platform/capture/mediaStreams';
 import type { ProbePeer, ProbePeerOptions } from './probePeer';
 import { crossOffers, handOverOffer, settleAll, sleep, waitConnected } from './probePumps';
 

@@ -1,5 +1,5 @@
 // The secret that a new device shows, as a code to type or a QR code to scan on a device that approves it.
-import { randomBytes } from '../../platform/crypto';
+import { randomBytes } from '../../platform/crypto/crypto';
 import { jsonObject } from '../../vocabulary/jsonObject';
 import { foldBase32, fromBase32, inGroups, toBase32 } from '../base32';
 import type { Bytes } from '../bytes';

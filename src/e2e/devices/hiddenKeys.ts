@@ -1,7 +1,7 @@
 // The hidden key is an account's own key, which only its devices hold. Messages are wrapped to it as well, so that
 // a device that joins later can read them. It reaches a device in a key seal, and older ones come in bundles.
-import { randomBytes } from '../../platform/crypto';
-import { x25519Public } from '../../platform/curves';
+import { randomBytes } from '../../platform/crypto/crypto';
+import { x25519Public } from '../../platform/crypto/curves';
 import { type Bytes, b64u, concat, fromB64, lp, Reader, u32be, wipe } from '../bytes';
 import { demand, orNull } from '../errors';
 import { aikPubOf, SECRET_KEY_BYTES } from '../keys';

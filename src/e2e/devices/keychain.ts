@@ -1,7 +1,7 @@
 // The keychain holds the account's hidden keys, the current one and older ones. The done loop collects the keys that
 // other devices left in bundles, and keeps this device's own bundle complete. It is a generator: it yields its requests
 // to the server and is resumed with the responses.
-import { sha256 } from '../../platform/crypto';
+import { sha256 } from '../../platform/crypto/crypto';
 import { isObject } from '../../vocabulary/jsonObject';
 import { type Bytes, b64u, canonicalB64, fromB64, utf8, wipe } from '../bytes';
 import { SECRET_HK_ACKS_MAX, SECRET_HK_BUNDLE_KEYS_MAX, SECRET_HK_BUNDLE_MAX_BYTES } from '../limits';

@@ -1,9 +1,9 @@
 // Hands the account's identity from a device that holds it, the approver, to one that joins, the newcomer. The
 // server only relays the frames: what makes them safe is the run's secret, which the person carries from one
 // screen to the other, a fresh key pair on each side, and a transcript of it all that both sides must agree on.
-import { aesGcmOpen, aesGcmSeal } from '../../platform/aesGcm';
-import { hkdfSha256, hmacSha256, randomBytes } from '../../platform/crypto';
-import { x25519Public, x25519Shared } from '../../platform/curves';
+import { aesGcmOpen, aesGcmSeal } from '../../platform/crypto/aesGcm';
+import { hkdfSha256, hmacSha256, randomBytes } from '../../platform/crypto/crypto';
+import { x25519Public, x25519Shared } from '../../platform/crypto/curves';
 import {
   type Bytes,
   b64u,

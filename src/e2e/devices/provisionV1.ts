@@ -1,5 +1,5 @@
 // Device provisioning for accounts with a roster of version 1. Frames are texts here, and malformed ones throw.
-import { ed25519Public } from '../../platform/curves';
+import { ed25519Public } from '../../platform/crypto/curves';
 import { type Bytes, bytesEqual, concat, Reader } from '../bytes';
 import { SECRET_KEY_BYTES, sdIdOf } from '../keys';
 import { encodeCarriedPin, readCarriedPin } from '../roster/carriedPin';

@@ -1,6 +1,6 @@
 // Device provisioning for accounts with a roster of version 2. The offer proves that the approver knows the secret,
 // the hidden key and the recovery anchor travel along, and a QR code that the approver shows can start a run.
-import { randomBytes } from '../../platform/crypto';
+import { randomBytes } from '../../platform/crypto/crypto';
 import { jsonObject } from '../../vocabulary/jsonObject';
 import { type Bytes, b64u, bytesEqual, canonicalB64, concat, fromB64, lp, Reader } from '../bytes';
 import { orNull } from '../errors';

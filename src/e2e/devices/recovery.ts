@@ -1,8 +1,8 @@
 // The recovery key, which the person writes down. It is never sent: keys derived from it open the blob that the
 // server holds, prove to the server that the restoring device has it, and prove to that device that the blob's
 // identity is the account's own.
-import { hkdfSha256, hmacSha256, randomBytes, sha256 } from '../../platform/crypto';
-import { ed25519Public, x25519Public } from '../../platform/curves';
+import { hkdfSha256, hmacSha256, randomBytes, sha256 } from '../../platform/crypto/crypto';
+import { ed25519Public, x25519Public } from '../../platform/crypto/curves';
 import { jsonObject } from '../../vocabulary/jsonObject';
 import { foldBase32, fromBase32, inGroups, toBase32 } from '../base32';
 import { type Bytes, b64u, bytesEqual, concat, fromB64, lp, Reader, u32be, wipe } from '../bytes';

@@ -1,6 +1,6 @@
 // Numbers and QR codes with which two people make sure that nobody sits between them, and fingerprints of
 // devices.
-import { sha256, sha512 } from '../../platform/crypto';
+import { sha256, sha512 } from '../../platform/crypto/crypto';
 import { type Bytes, b64u, compareBytes, concat, fromB64, lp, utf8 } from '../bytes';
 import { demand } from '../errors';
 import { inStretches, type Pacing } from '../inStretches';

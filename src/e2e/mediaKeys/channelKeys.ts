@@ -1,7 +1,7 @@
 // Channel media keys (CMK): one key for each epoch of a channel. It reaches every member device once, in a
 // wrap, and seals the content key of each item. A check value (KCV) tells which key it is without revealing it.
-import { aesGcmOpen, aesGcmSeal } from '../../platform/aesGcm';
-import { hmacSha256, randomBytes } from '../../platform/crypto';
+import { aesGcmOpen, aesGcmSeal } from '../../platform/crypto/aesGcm';
+import { hmacSha256, randomBytes } from '../../platform/crypto/crypto';
 import { type Bytes, b64u, bytesEqual, concat, isWholeNumber, lp, utf8, wipe } from '../bytes';
 import { WrapError } from '../errors';
 import {

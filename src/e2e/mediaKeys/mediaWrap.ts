@@ -1,6 +1,6 @@
 // Carries the content key of one media item to one signed-in device, bound to the item and the device's key.
-import { randomBytes } from '../../platform/crypto';
-import { x25519Public } from '../../platform/curves';
+import { randomBytes } from '../../platform/crypto/crypto';
+import { x25519Public } from '../../platform/crypto/curves';
 import { type Bytes, b64u, concat, decodeB64, lp, utf8, wipe } from '../bytes';
 import { WrapError } from '../errors';
 import { isAcceptableDevicePub } from '../keys';

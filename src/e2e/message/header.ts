@@ -1,6 +1,6 @@
 // The header of a secret message: who sent which version of it to whom, and under which keys. The server reads
 // it too.
-import { randomBytes } from '../../platform/crypto';
+import { randomBytes } from '../../platform/crypto/crypto';
 import {
   type Bytes,
   b64u,

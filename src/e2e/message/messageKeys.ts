@@ -1,6 +1,6 @@
 // The content key of a secret message, new for each version of it: what it encrypts and commits to, how it reaches a
 // device, and how the sending device signs the whole.
-import { hkdfSha256, sha256 } from '../../platform/crypto';
+import { hkdfSha256, sha256 } from '../../platform/crypto/crypto';
 import { type Bytes, b64u, canonicalB64, concat, decodeB64, fromB64, lp, u32be, utf8, wipe } from '../bytes';
 import { demand, orNull } from '../errors';
 import { isCanonicalX25519Pub, SECRET_SIG_BYTES, signCtx, verifyCtx } from '../keys';

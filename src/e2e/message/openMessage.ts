@@ -1,7 +1,7 @@
 // Opens a secret message: checks who sent it, finds a key for it, and returns either its contents, with warnings, or
 // the reason why it can't be shown. Bad input never throws.
-import { aesGcmOpen } from '../../platform/aesGcm';
-import { sha256 } from '../../platform/crypto';
+import { aesGcmOpen } from '../../platform/crypto/aesGcm';
+import { sha256 } from '../../platform/crypto/crypto';
 import { isObject } from '../../vocabulary/jsonObject';
 import { type Bytes, bytesEqual, fromB64, wipe } from '../bytes';
 import type { HkWrap } from '../devices/hiddenKeys';

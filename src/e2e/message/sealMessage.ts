@@ -1,6 +1,6 @@
 // Seals a secret message for the devices that may read it. Signing is left to the holder of the device's key.
-import { aesGcmSeal } from '../../platform/aesGcm';
-import { randomBytes, sha256 } from '../../platform/crypto';
+import { aesGcmSeal } from '../../platform/crypto/aesGcm';
+import { randomBytes, sha256 } from '../../platform/crypto/crypto';
 import { type Bytes, b64u, fromB64, wipe } from '../bytes';
 import { type HkWrap, sealHkWrap } from '../devices/hiddenKeys';
 import { demand } from '../errors';

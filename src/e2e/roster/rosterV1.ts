@@ -1,5 +1,5 @@
 // Device rosters of version 1: their canonical bytes, signature, hash, and the rules of their chain.
-import { sha256 } from '../../platform/crypto';
+import { sha256 } from '../../platform/crypto/crypto';
 import {
   type Bytes,
   b64u,

@@ -1,6 +1,6 @@
 // Device rosters of version 2: they also say how each device joined, and list the account's hidden key and
 // recovery entry. Reads both versions.
-import { sha256 } from '../../platform/crypto';
+import { sha256 } from '../../platform/crypto/crypto';
 import {
   type Bytes,
   b64u,

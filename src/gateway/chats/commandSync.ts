@@ -1,5 +1,5 @@
 import { type Clock, systemClock } from '../../platform/clock';
-import { randomBelow } from '../../platform/random';
+import { randomBelow } from '../../platform/crypto/random';
 import { apiOf, createStore, patch } from '../../state/store';
 import {
   type CommandArg,

@@ -1,5 +1,5 @@
 import type { Cancel, Clock } from '../../platform/clock';
-import { randomBytes } from '../../platform/random';
+import { randomBytes } from '../../platform/crypto/random';
 import type { Signal } from '../../state/signal';
 import type { ChatMessage } from '../../vocabulary/chat/messages';
 import type { OutboxEntry } from '../../vocabulary/chat/outbox';

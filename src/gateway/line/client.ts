@@ -1,7 +1,7 @@
 import type { Cancel, Clock } from '../../platform/clock';
 import { logFault } from '../../platform/faults';
 import { log } from '../../platform/log';
-import type { SocketOpener } from '../../platform/socket';
+import type { SocketOpener } from '../../platform/network/socket';
 import { MAX_FRAME_BYTES } from '../../vocabulary/limits';
 import type { Frame, KeptSends, LiveClient, OutboxEntry } from '../contracts';
 import type { Unheard } from '../unheard';

@@ -1,7 +1,7 @@
 import type { Cancel, Clock } from '../../platform/clock';
 import { logFault } from '../../platform/faults';
 import { log } from '../../platform/log';
-import type { SocketOpener } from '../../platform/socket';
+import type { SocketOpener } from '../../platform/network/socket';
 import { arrival } from '../../state/batchedUpdates';
 import { batch } from '../../state/signal';
 import { apiOf, createStore, patch, type Readable } from '../../state/store';

@@ -1,6 +1,6 @@
 import type { Cancel, Clock } from '../../platform/clock';
 import { log } from '../../platform/log';
-import { abandonSocket, type Socket, type SocketOpener } from '../../platform/socket';
+import { abandonSocket, type Socket, type SocketOpener } from '../../platform/network/socket';
 import { jsonObject } from '../../vocabulary/jsonObject';
 import type { Frame } from '../contracts';
 

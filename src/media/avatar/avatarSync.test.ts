@@ -3,7 +3,7 @@ import { createFakeClock } from '../../platform/doubles/clock';
 import { createMemoryFolder } from '../../platform/doubles/files';
 import { createFakePictures, drawing, fakePicture } from '../../platform/doubles/pictures';
 import { createFakeTransfers } from '../../platform/doubles/transfers';
-import type { Pictures, Size } from '../../platform/pictures';
+import type { Pictures, Size } from '../../platform/mediaFiles/pictures';
 import { MAX_AVATAR_BYTES } from '../../vocabulary/limits';
 import { createFileIo } from '../file/fileIo';
 import { RunningSends } from '../send/runningSends';

@@ -5,13 +5,13 @@ import { byId, fields, text } from '../../gateway/readers';
 import type { GatewayBase } from '../../gateway/subsystem';
 import { createSynchroniser, type Handlers } from '../../gateway/synchroniser';
 import { log } from '../../platform/log';
-import { copyPicked, type Pickers } from '../../platform/pickers';
-import type { Pictures } from '../../platform/pictures';
+import type { Pictures } from '../../platform/mediaFiles/pictures';
+import { copyPicked, type Pickers } from '../../platform/storage/pickers';
 import { apiOf, createStore } from '../../state/store';
 import { MAX_AVATAR_BYTES } from '../../vocabulary/limits';
 import { isExpired, isSuccess } from '../file/put';
 import type { AvatarRefusal } from '../refusals';
-import { encodeWithin } from '../send/encodeWithin';
+import { compressPicture } from '../send/compressPicture';
 import type { RunningSends } from '../send/runningSends';
 import { avatarSends } from '../sends';
 import type { PutGrant, RelayFileIo } from '../types';
@@ -53,7 +53,7 @@ export function createAvatarSync(hosts: AvatarHosts) {
     const edge = { w: AVATAR_EDGE, h: AVATAR_EDGE };
     const drawing = await pictures.draw(file, edge, { x, y, w: size, h: size });
     try {
-      return await encodeWithin(drawing, QUALITIES, MAX_AVATAR_BYTES);
+      return await compressPicture(drawing, QUALITIES, MAX_AVATAR_BYTES);
     } finally {
       drawing.close();
     }

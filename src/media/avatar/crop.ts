@@ -1,4 +1,4 @@
-import type { Size } from '../../platform/pictures';
+import type { Size } from '../../platform/mediaFiles/pictures';
 
 /** Width and height of a profile picture, in pixels. */
 export const AVATAR_EDGE = 256;

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { systemClock } from '../../platform/clock';
 import { createMemoryFolder } from '../../platform/doubles/files';
-import { fileTransfers } from '../../platform/http';
-import { connectPeer } from '../../platform/webrtc';
+import { fileTransfers } from '../../platform/network/http';
+import { connectPeer } from '../../platform/network/webrtc';
 import { createFakeRooms } from '../doubles/rooms';
 import { createFileIo } from '../file/fileIo';
 import { TransferHolds } from '../service/transferHolds';

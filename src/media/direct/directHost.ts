@@ -1,6 +1,6 @@
 import type { IceServer } from '../../gateway/contracts';
-import type { Folder } from '../../platform/files';
-import type { KeepAwake } from '../../platform/keepAwake';
+import type { KeepAwake } from '../../platform/screen/keepAwake';
+import type { Folder } from '../../platform/storage/files';
 import {
   isValidMediaRef,
   MAX_MEDIA_IMAGE_BYTES,

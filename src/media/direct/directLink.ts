@@ -6,7 +6,7 @@ import type {
   IceServer,
   PeerConnection,
   PeerConnector,
-} from '../../platform/webrtc';
+} from '../../platform/network/webrtc';
 import { readRoomFrame } from '../rooms/roomFrames';
 import { type RoomLineHosts, SignalingClient } from '../rooms/signalingClient';
 import { breaking, FileChannelError } from './fileChannelError';

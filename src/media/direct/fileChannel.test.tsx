@@ -3,7 +3,7 @@ import { bytesToHex } from '@noble/hashes/utils.js';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { concat } from '../../e2e/bytes';
 import { systemClock } from '../../platform/clock';
-import { connectPeer } from '../../platform/webrtc';
+import { connectPeer } from '../../platform/network/webrtc';
 import { createFakeRooms } from '../doubles/rooms';
 import { FileChannel, type FileChannelOptions } from './fileChannel';
 import type { FileChannelError } from './fileChannelError';

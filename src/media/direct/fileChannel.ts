@@ -1,7 +1,7 @@
 import { type Cancel, systemClock } from '../../platform/clock';
 import { log } from '../../platform/log';
-import { openSocket } from '../../platform/socket';
-import { connectPeer, type DataChannel } from '../../platform/webrtc';
+import { openSocket } from '../../platform/network/socket';
+import { connectPeer, type DataChannel } from '../../platform/network/webrtc';
 import { createOpQueue } from '../../vocabulary/opQueue';
 import { DirectLink, type LinkHosts, type RoomOptions } from './directLink';
 import { FileChannelError } from './fileChannelError';

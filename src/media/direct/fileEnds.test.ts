@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { createFakeClock } from '../../platform/doubles/clock';
-import type { DataChannel } from '../../platform/webrtc';
+import type { DataChannel } from '../../platform/network/webrtc';
 import { createFakeRooms } from '../doubles/rooms';
 import { FileChannel } from './fileChannel';
 import type { FileLine } from './fileEnds';

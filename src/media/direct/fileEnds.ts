@@ -1,7 +1,7 @@
 // What the sender and the receiver of a file channel have in common.
 import type { Bytes } from '../../e2e/bytes';
 import type { Clock } from '../../platform/clock';
-import type { DataChannel } from '../../platform/webrtc';
+import type { DataChannel } from '../../platform/network/webrtc';
 import type { FileFrame } from './fileFrames';
 
 /** What both devices know of the file from the server before they connect. */

@@ -1,6 +1,6 @@
 import type { Bytes } from '../../e2e/bytes';
 import type { Cancel } from '../../platform/clock';
-import type { DataChannel } from '../../platform/webrtc';
+import type { DataChannel } from '../../platform/network/webrtc';
 import { breaking, FileChannelError } from './fileChannelError';
 import type { FileEnd, FileLine, TransferredFile } from './fileEnds';
 import type { FileFrame } from './fileFrames';

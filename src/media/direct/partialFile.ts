@@ -1,6 +1,6 @@
 import { type Bytes, hexOf } from '../../e2e/bytes';
-import { type BulkHash, startBulkHash } from '../../platform/bulkCrypto';
-import type { Folder } from '../../platform/files';
+import type { Folder } from '../../platform/storage/files';
+import { type BulkHash, startBulkHash } from '../../platform/webWorker/bulkCrypto';
 
 /** The file is written to disk in parts of this size: no more is lost when the connection breaks or the app ends. */
 const PART_BYTES = 1_048_576;

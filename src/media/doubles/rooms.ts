@@ -1,5 +1,5 @@
 import type { Frame } from '../../gateway/contracts';
-import type { Socket } from '../../platform/socket';
+import type { Socket } from '../../platform/network/socket';
 
 export interface RoomSocket extends Socket {
   /** Breaks the connection. Unless `isNoticed`, the server learns of it only when the same participant joins again. */

@@ -1,6 +1,6 @@
-import { isDiskFull } from '../../platform/files';
 import { log } from '../../platform/log';
-import { parseUrl } from '../../platform/url';
+import { parseUrl } from '../../platform/network/url';
+import { isDiskFull } from '../../platform/storage/files';
 import type { Attachment, MediaLoadOutcome } from '../../vocabulary/files/media';
 import {
   isPlausibleFileSize,
@@ -9,8 +9,8 @@ import {
   storeExtFor,
 } from '../../vocabulary/files/mediaFiles';
 import { isLoopbackHost } from '../../vocabulary/server';
+import { unlessAborted } from '../file/abortSignals';
 import { EnvelopeError } from '../file/envelope';
-import { unlessAborted } from '../file/stillness';
 import { StoreRefusal } from '../store/mediaStore';
 import type {
   CipherSource,

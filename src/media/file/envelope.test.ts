@@ -2,7 +2,7 @@ import { createCipheriv } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { type Bytes, bytesEqual, concat, u32be, utf8 } from '../../e2e/bytes';
 import { parseKeyEnvelope, serializeKeyEnvelope } from '../../e2e/mediaKeys/contentKey';
-import { randomBytes } from '../../platform/random';
+import { randomBytes } from '../../platform/crypto/random';
 import {
   chunkCountForSize,
   ciphertextTotalSize,

@@ -8,8 +8,8 @@ import {
   parseKeyEnvelope,
   serializeKeyEnvelope,
 } from '../../e2e/mediaKeys/contentKey';
-import { type BulkCipher, createBulkCipher } from '../../platform/bulkCrypto';
-import { randomBytes } from '../../platform/random';
+import { randomBytes } from '../../platform/crypto/random';
+import { type BulkCipher, createBulkCipher } from '../../platform/webWorker/bulkCrypto';
 
 /** Every chunk of the ciphertext is longer than its plaintext by this much. */
 const TAG_BYTES = 16;

@@ -1,10 +1,10 @@
 import { createHash } from 'node:crypto';
 import { expect, test, vi } from 'vitest';
 import { bytesEqual } from '../../e2e/bytes';
+import { randomBytes } from '../../platform/crypto/random';
 import { createFakeClock } from '../../platform/doubles/clock';
 import { createMemoryFolder } from '../../platform/doubles/files';
 import { createFakeTransfers, type TransferFault } from '../../platform/doubles/transfers';
-import { randomBytes } from '../../platform/random';
 import type { CipherSource, ReceiveOptions, ScratchFile } from '../types';
 import { createFileIo } from './fileIo';
 

@@ -1,8 +1,8 @@
 import { hexOf } from '../../e2e/bytes';
-import { startBulkHash } from '../../platform/bulkCrypto';
 import type { Clock } from '../../platform/clock';
-import type { Folder } from '../../platform/files';
-import type { FileTransfers } from '../../platform/http';
+import type { FileTransfers } from '../../platform/network/http';
+import type { Folder } from '../../platform/storage/files';
+import { startBulkHash } from '../../platform/webWorker/bulkCrypto';
 import type { EncryptedFile, RelayFileIo, WorkOptions } from '../types';
 import { ciphertextTotalSize, createEncryptor, DEFAULT_CHUNK_SIZE } from './envelope';
 import { eachPercent } from './percent';

@@ -1,5 +1,5 @@
-import { openFile, saveFile } from '../../platform/handOver';
 import { log } from '../../platform/log';
+import { openFile, saveFile } from '../../platform/storage/saveAndShare';
 import { exportName, type SaveOutcome, viewType } from '../../vocabulary/files/handingOn';
 
 /** Opens the file in another app or the browser; false when there is no file, or nothing that can show it. */

@@ -1,8 +1,8 @@
 import type { Clock } from '../../platform/clock';
-import type { FileTransfers } from '../../platform/http';
+import type { FileTransfers } from '../../platform/network/http';
 import type { PutGrant, WorkOptions } from '../types';
+import { pause, watchForStall } from './abortSignals';
 import { eachPercent } from './percent';
-import { pause, watchForStall } from './stillness';
 
 /** How long the server may take to answer after the last byte: it may have to store the whole file first. */
 const ANSWER_MS = 60_000;

@@ -1,14 +1,14 @@
 // Downloads are decrypted while they arrive: they resume after a lost connection, and the ciphertext is never written
 // to disk.
 import { type Bytes, hexOf } from '../../e2e/bytes';
-import { startBulkHash } from '../../platform/bulkCrypto';
 import type { Clock } from '../../platform/clock';
-import type { FileTransfers } from '../../platform/http';
+import type { FileTransfers } from '../../platform/network/http';
+import { startBulkHash } from '../../platform/webWorker/bulkCrypto';
 import type { CipherSource, ExpectedFile, ReceiveOptions, ScratchFile } from '../types';
+import { pause, watchForStall } from './abortSignals';
 import { createDecryptor, EnvelopeError } from './envelope';
 import { eachPercent } from './percent';
 import { isPassingStatus, isSuccess } from './put';
-import { pause, watchForStall } from './stillness';
 
 const PATIENCE = 13;
 const LONGEST_WAIT_MS = 30_000;

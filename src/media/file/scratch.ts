@@ -1,6 +1,6 @@
 import type { Bytes } from '../../e2e/bytes';
-import type { Folder } from '../../platform/files';
-import { randomUuid } from '../../platform/random';
+import { randomUuid } from '../../platform/crypto/random';
+import type { Folder } from '../../platform/storage/files';
 import type { ScratchFile } from '../types';
 
 /** For temporary files. What an earlier run of the app left here is deleted. */

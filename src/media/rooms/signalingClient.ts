@@ -3,7 +3,7 @@ import { ReconnectingSocket } from '../../gateway/line/reconnectingSocket';
 import { type Clock, systemClock } from '../../platform/clock';
 import { logFault } from '../../platform/faults';
 import { log } from '../../platform/log';
-import { openSocket, type SocketOpener } from '../../platform/socket';
+import { openSocket, type SocketOpener } from '../../platform/network/socket';
 
 const PING_INTERVAL_MS = 6000;
 const RETRY_MS = 1500;

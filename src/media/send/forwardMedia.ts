@@ -21,7 +21,7 @@ import {
 } from '../../vocabulary/files/media';
 import { mediaOriginFor } from '../../vocabulary/files/mediaFiles';
 import { MOBILE_FILE_SEND_MAX_BYTES } from '../../vocabulary/limits';
-import { firstAbort } from '../file/stillness';
+import { firstAbort } from '../file/abortSignals';
 import type { LocalMediaStore, PreparedMedia } from '../types';
 import { preparedFrom } from './preparedFrom';
 import type { RunningSends } from './runningSends';

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { createFakeClock } from '../../platform/doubles/clock';
 import { createMemoryFolder } from '../../platform/doubles/files';
 import { createFakeSecureStore } from '../../platform/doubles/secureStore';
-import { pendingDone } from '../../platform/pendingWork';
+import { pendingDone } from '../../platform/storage/pendingWork';
 import { createStoreCell } from '../../state/storeCell';
 import { type ComposerDraft, type DraftKey, DraftStore } from '../../state/stores/drafts';
 import { preparedImage, preparedVideo } from '../doubles/prepared';

@@ -1,12 +1,12 @@
 import { expect, test, vi } from 'vitest';
-import { sha256 } from '../../platform/crypto';
+import { sha256 } from '../../platform/crypto/crypto';
 import { createFakePictures, drawing, fakePicture, fakeVideos } from '../../platform/doubles/pictures';
 import { MOBILE_FILE_SEND_MAX_BYTES } from '../../vocabulary/limits';
 import type { PreparedPicks } from '../types';
-import { encodeWithin } from './encodeWithin';
+import { compressPicture } from './compressPicture';
+import { canShrinkToFit, shrinkBitrate, shrunkSize } from './compressVideo';
 import { createPicking, type PickingHosts } from './picking';
 import { placeholdersFor } from './picks';
-import { canShrinkToFit, shrinkBitrate, shrunkSize } from './videoShrink';
 
 const MIB = 1_048_576;
 const size = { w: 4000, h: 3000 };
@@ -33,7 +33,7 @@ test.each([
   ['no smaller than before', [1.5, 1.2, 1.25, 0.1], 1.2],
 ])('a picture is encoded until it is %s', async (_, sizes, kept) => {
   const left = sizes.map((mib) => Math.round(mib * MIB));
-  const encoded = await encodeWithin(
+  const encoded = await compressPicture(
     drawing(size, () => left.shift()!),
     [0.8, 0.7, 0.6, 0.5, 0.4],
     MIB,

@@ -1,13 +1,14 @@
-import type { KeepAwake } from '../../platform/keepAwake';
 import { log } from '../../platform/log';
-import { copyPicked, type Pickers, type PickRequest } from '../../platform/pickers';
-import type { Size } from '../../platform/pictures';
-import type { ShrinkVideo } from '../../platform/videoShrinker';
-import type { Videos } from '../../platform/videos';
+import type { Size } from '../../platform/mediaFiles/pictures';
+import type { Videos } from '../../platform/mediaFiles/videos';
+import type { ShrinkVideo } from '../../platform/mediaFiles/videoTranscoder';
+import type { KeepAwake } from '../../platform/screen/keepAwake';
+import { copyPicked, type Pickers, type PickRequest } from '../../platform/storage/pickers';
 import { MAX_MEDIA_ATTACHMENTS_PER_MSG } from '../../vocabulary/files/media';
 import { isVideoMime, normalizeFileMime, safeFileName } from '../../vocabulary/files/mediaFiles';
 import { newId } from '../../vocabulary/ids';
 import type { PreparedFile, PreparedMedia, PreparedPicks } from '../types';
+import { canShrinkToFit, compressVideo, shrunkSize } from './compressVideo';
 import {
   isTooBig,
   isVideoPick,
@@ -19,7 +20,6 @@ import {
 import { type ImageHosts, prepareImage } from './prepareImage';
 import { thumbnailHash, thumbnailSize } from './thumbnailHash';
 import { withoutPlace } from './videoPlace';
-import { canShrinkToFit, shrinkForSend, shrunkSize } from './videoShrink';
 
 export interface PickingHosts extends ImageHosts {
   readonly pickers: Pickers;
@@ -96,7 +96,7 @@ export function createPicking(hosts: PickingHosts): Picking {
 
     // Shrinking can take minutes, in which the phone must not sleep.
     keepAwake.activate('shrink');
-    const small = await shrinkForSend(
+    const small = await compressVideo(
       { file: pick.file, size: seen ?? undefined, durationMs: seen?.durationMs },
       shrinkVideo,
     ).finally(() => keepAwake.deactivate('shrink'));

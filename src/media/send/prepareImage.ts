@@ -1,4 +1,4 @@
-import type { Pictures } from '../../platform/pictures';
+import type { Pictures } from '../../platform/mediaFiles/pictures';
 import {
   fitWithin,
   isPlausibleMediaSize,
@@ -10,7 +10,7 @@ import {
 import { newId } from '../../vocabulary/ids';
 import { MAX_PIXELS } from '../store/pixels';
 import type { PreparedImage, RelayFileIo } from '../types';
-import { encodeWithin } from './encodeWithin';
+import { compressPicture } from './compressPicture';
 import { type Picked, typeOfPick } from './picks';
 import { thumbnailHash, thumbnailSize } from './thumbnailHash';
 
@@ -47,7 +47,7 @@ export async function prepareImage(
     size = fitWithin(original.w, original.h, MEDIA_MAX_DIM);
     const drawing = await pictures.draw(pick.file, size);
     try {
-      file = await encodeWithin(drawing, MEDIA_QUALITY_STEPS, GOOD_BYTES);
+      file = await compressPicture(drawing, MEDIA_QUALITY_STEPS, GOOD_BYTES);
     } finally {
       drawing.close();
     }

@@ -1,11 +1,11 @@
 // All that is needed to send media. Loaded later than the first screen, because most people read first.
 import type { Clock } from '../../platform/clock';
-import type { Folder } from '../../platform/files';
-import type { KeepAwake } from '../../platform/keepAwake';
-import type { Pickers } from '../../platform/pickers';
-import type { Pictures } from '../../platform/pictures';
-import { shrinkVideo } from '../../platform/videoShrinker';
-import { videos } from '../../platform/videos';
+import type { Pictures } from '../../platform/mediaFiles/pictures';
+import { videos } from '../../platform/mediaFiles/videos';
+import { shrinkVideo } from '../../platform/mediaFiles/videoTranscoder';
+import type { KeepAwake } from '../../platform/screen/keepAwake';
+import type { Folder } from '../../platform/storage/files';
+import type { Pickers } from '../../platform/storage/pickers';
 import type { StoreCell } from '../../state/storeCell';
 import type { DraftStore } from '../../state/stores/drafts';
 import type { NoticeBoard } from '../../state/stores/transientNotice';

@@ -1,4 +1,4 @@
-import type { SecureStore } from '../../platform/secureStore';
+import type { SecureStore } from '../../platform/storage/secureStore';
 import { keepRetentions } from '../../state/keptRetentions';
 import { type Attachment, isDirectAttachment, type RetentionPick } from '../../vocabulary/files/media';
 

@@ -1,6 +1,6 @@
 import { rgbaToThumbHash } from 'thumbhash';
 import { log } from '../../platform/log';
-import type { Drawing, Size } from '../../platform/pictures';
+import type { Drawing, Size } from '../../platform/mediaFiles/pictures';
 import { bytesToBase64 } from '../../vocabulary/base64';
 import { fitWithin, MAX_BLURHASH_LEN, THUMB_MAX_DIM } from '../../vocabulary/files/mediaFiles';
 

@@ -1,8 +1,9 @@
 // Media in a composer or on their way to the server are in no outbox yet. Until they are, they are kept on disk here,
 // so that nothing is lost when the app ends.
-import { type Folder, isDiskFull } from '../../platform/files';
+
 import { log } from '../../platform/log';
-import { notePending } from '../../platform/pendingWork';
+import { type Folder, isDiskFull } from '../../platform/storage/files';
+import { notePending } from '../../platform/storage/pendingWork';
 import { KeptValue } from '../../state/keptValue';
 import { createStore } from '../../state/store';
 import type { StoreCell } from '../../state/storeCell';

@@ -1,8 +1,8 @@
 import type { MediaKeyEntry } from '../../e2e/mediaKeys/sendKeys';
-import { isDiskFull } from '../../platform/files';
-import { nameHeldPicture } from '../../platform/heldPictures';
 import { log } from '../../platform/log';
+import { nameHeldPicture } from '../../platform/mediaFiles/pictureCache';
 import { nextTask } from '../../platform/nextTask';
+import { isDiskFull } from '../../platform/storage/files';
 import type { ConversationRef } from '../../vocabulary/chat/places';
 import { type Attachment, isDirectAttachment, type RetentionPick } from '../../vocabulary/files/media';
 import {
@@ -12,9 +12,9 @@ import {
   type VideoLook,
   videoLook,
 } from '../../vocabulary/files/mediaFiles';
+import { unlessAborted } from '../file/abortSignals';
 import { ciphertextTotalSize, DEFAULT_CHUNK_SIZE } from '../file/envelope';
 import { isExpired, isSuccess } from '../file/put';
-import { unlessAborted } from '../file/stillness';
 import type {
   LocalMediaStore,
   MediaGrant,

@@ -1,5 +1,5 @@
 // Names of Direct-only items: the server must not learn them, so this device remembers them.
-import type { Folder } from '../../platform/files';
+import type { Folder } from '../../platform/storage/files';
 import { cleanDirectName } from '../../vocabulary/files/directTile';
 import { remember } from '../../vocabulary/maps';
 

@@ -1,8 +1,8 @@
 // The pictures, videos and files that this device keeps: sent ones, received ones, and for a week those that were
 // unsent, so that a report can still show them.
 import type { Clock } from '../../platform/clock';
-import type { Folder } from '../../platform/files';
 import { createListeners } from '../../platform/listeners';
+import type { Folder } from '../../platform/storage/files';
 import { Signal } from '../../state/signal';
 import { DAY_MS } from '../../vocabulary/dates/calendar';
 import {

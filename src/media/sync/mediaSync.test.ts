@@ -6,7 +6,7 @@ import { sendKeysFor } from '../../e2e/mediaKeys/sendKeys';
 import { createDevices, type Devices } from '../../gateway/doubles/devices';
 import { createFakeAppState } from '../../platform/doubles/appState';
 import { createMemoryFolder } from '../../platform/doubles/files';
-import { openDownload } from '../../platform/http';
+import { openDownload } from '../../platform/network/http';
 import { DAY_MS } from '../../vocabulary/dates/calendar';
 import { createKeyHost } from '../doubles/keyHost';
 import { ciphertextTotalSize, DEFAULT_CHUNK_SIZE } from '../file/envelope';

@@ -8,7 +8,7 @@ import { unsentKeepsQuarantine } from '../../vocabulary/files/mediaFiles';
 import type { mediaSends } from '../sends';
 import type { DeviceKeyHost, EvidenceHost, MediaHolder, MediaSyncApi } from '../types';
 import { createDeviceKeys } from './deviceKeys';
-import { createLateChannelKeys } from './lateChannelKeys';
+import { createLazyChannelKeys } from './lazyChannelKeys';
 import { type MediaFrames, mediaFrames } from './mediaFrames';
 import { createMediaQuestions } from './mediaQuestions';
 import { createMediaUrls } from './mediaUrls';
@@ -57,7 +57,7 @@ export function createMediaSync(options: MediaSyncOptions) {
     onNotice: (notice) => options.onMediaKeyNotice?.(notice),
   });
   const hasKey = () => deviceKeys.hasKey;
-  const channelKeys = createLateChannelKeys({ ...line, deviceKeys });
+  const channelKeys = createLazyChannelKeys({ ...line, deviceKeys });
   const urls = createMediaUrls({ ...line, deviceKeys, channelKeys });
   const questions = createMediaQuestions({ ...line, hasKey });
   const reserves = createReserveHolder({

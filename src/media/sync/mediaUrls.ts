@@ -8,7 +8,7 @@ import { remember } from '../../vocabulary/maps';
 import type { mediaSends } from '../sends';
 import type { MediaUrl, MediaUrlAnswer } from '../types';
 import type { DeviceKeys, Opened } from './deviceKeys';
-import type { LateChannelKeys } from './lateChannelKeys';
+import type { LazyChannelKeys } from './lazyChannelKeys';
 import type { MediaFrames } from './mediaFrames';
 
 /** An address that expires sooner isn't used. */
@@ -21,7 +21,7 @@ interface MediaUrlsOptions {
   readonly awaitLive: (ms: number) => Promise<boolean>;
   readonly clock: Clock;
   readonly deviceKeys: DeviceKeys;
-  readonly channelKeys: Pick<LateChannelKeys, 'openSeal'>;
+  readonly channelKeys: Pick<LazyChannelKeys, 'openSeal'>;
 }
 
 const RETRY: MediaUrlAnswer = { ok: false, reason: 'retry' };

@@ -13,7 +13,7 @@ import {
   REPORT_EVIDENCE_UPLOAD_MAX_BYTES,
 } from '../../vocabulary/files/mediaFiles';
 import { given } from '../../vocabulary/given';
-import { pause } from '../file/stillness';
+import { pause } from '../file/abortSignals';
 import type { mediaSends } from '../sends';
 import type { EvidenceHost, MediaUrlAnswer } from '../types';
 import type { MediaFrames } from './mediaFrames';

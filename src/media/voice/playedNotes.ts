@@ -1,5 +1,5 @@
 // No screen on the phone uses this yet.
-import type { PlainStore } from '../../platform/plainStore';
+import type { PlainStore } from '../../platform/storage/plainStore';
 import { Signal } from '../../state/signal';
 
 const KEY = 'rozerivu.voicePlayed';

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import type { VoiceListener } from '../../platform/voiceEngine';
+import type { VoiceListener } from '../../platform/sound/voiceEngine';
 import { VoiceNotePlayer } from './voicePlayer';
 
 const sound = new Blob(['la la']);

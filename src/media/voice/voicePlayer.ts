@@ -1,6 +1,7 @@
 // No screen on the phone uses this yet: plays voice notes one after another.
-import type { PlainStore } from '../../platform/plainStore';
-import type { VoiceEngine } from '../../platform/voiceEngine';
+
+import type { VoiceEngine } from '../../platform/sound/voiceEngine';
+import type { PlainStore } from '../../platform/storage/plainStore';
 import { createStore, patch, type Readable } from '../../state/store';
 import type { ChatMessage } from '../../vocabulary/chat/messages';
 import type { ConversationRef } from '../../vocabulary/chat/places';

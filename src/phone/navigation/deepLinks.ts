@@ -1,6 +1,6 @@
 // Opens what a tapped notification is about, as soon as the person is signed in.
-import { type NotificationTag, parseNotificationTag } from '../../account/notices/notificationTags';
-import type { TapStore } from '../../account/notices/tapStore';
+import { type NotificationTag, parseNotificationTag } from '../../account/notifications/notificationTags';
+import type { TapStore } from '../../account/notifications/tapStore';
 import { timePlaceOf } from '../../time/timeTaps';
 import type { MobileGateway } from '../mobileGateway';
 import { type Navigation, onThreadOpened } from './navigation';

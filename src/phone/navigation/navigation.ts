@@ -1,4 +1,4 @@
-import { type NotificationTag, parseNotificationTag } from '../../account/notices/notificationTags';
+import { type NotificationTag, parseNotificationTag } from '../../account/notifications/notificationTags';
 import type { Cancel, Clock } from '../../platform/clock';
 import { createListeners } from '../../platform/listeners';
 import { createStore, type Readable } from '../../state/store';

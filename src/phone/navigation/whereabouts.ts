@@ -6,7 +6,7 @@ import {
   type NotificationTag,
   type ParsedNotificationTag,
   sdmTag,
-} from '../../account/notices/notificationTags';
+} from '../../account/notifications/notificationTags';
 import type { TimePlace } from '../../time/timeTaps';
 import type { Community } from '../../vocabulary/community/communities';
 import type { ProfileTarget } from '../../vocabulary/people/people';

@@ -1,4 +1,4 @@
-import type { Clipboard } from '../clipboard';
+import type { Clipboard } from '../input/clipboard';
 import { createListeners } from '../listeners';
 
 export interface FakeClipboard extends Clipboard {

@@ -1,4 +1,4 @@
-import { createFolder, type FileStat, type Folder } from '../files';
+import { createFolder, type FileStat, type Folder } from '../storage/files';
 
 export interface MemoryFolder extends Folder {
   /** While set, no write comes to its end, as on a full disk. */

@@ -1,4 +1,4 @@
-import type { CameraConstraints, MediaStreams, MediaTrack, MediaTracks } from '../mediaStreams';
+import type { CameraConstraints, MediaStreams, MediaTrack, MediaTracks } from '../capture/mediaStreams';
 
 export interface FakeTrack extends MediaTrack {
   readyState: 'live' | 'ended';

@@ -1,5 +1,5 @@
 import { WebSocket } from 'ws';
-import { type SocketOpener, wrapSocket } from '../socket';
+import { type SocketOpener, wrapSocket } from '../network/socket';
 
 /** For engines that run in Node, which has no socket of its own before version 22. */
 export const openNodeSocket: SocketOpener = (url) => wrapSocket(new WebSocket(url));

@@ -4,7 +4,7 @@ import type {
   NotificationPress,
   Notifications,
   ShownNotification,
-} from '../notifications';
+} from '../notifications/notifications';
 
 export interface FakeNotifications extends Notifications {
   /** What stands on the screen, by id. */

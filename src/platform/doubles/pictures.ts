@@ -1,5 +1,5 @@
-import type { Drawing, Pictures, Size } from '../pictures';
-import type { Videos } from '../videos';
+import type { Drawing, Pictures, Size } from '../mediaFiles/pictures';
+import type { Videos } from '../mediaFiles/videos';
 
 /** Stands for a picture or a video where nothing can decode one: its size as text, padded to `bytes`. */
 export const fakePicture = ({ w, h }: Size, type: string, bytes = 100): File =>

@@ -1,4 +1,4 @@
-import { createMemoryStore, type SecureStore } from '../secureStore';
+import { createMemoryStore, type SecureStore } from '../storage/secureStore';
 
 export interface FakeSecureStore extends SecureStore {
   /** While set, every call fails. */

@@ -1,6 +1,6 @@
 // Cameras and microphones that can be told apart at the other end of a connection: each shows one colour or sounds
 // one tone, known by its number.
-import type { MediaTrack, MediaTracks } from '../mediaStreams';
+import type { MediaTrack, MediaTracks } from '../capture/mediaStreams';
 
 const SIGNS = 15;
 const FRAME_MS = 100;

@@ -1,4 +1,4 @@
-import type { Socket, SocketOpener, SocketState } from '../socket';
+import type { Socket, SocketOpener, SocketState } from '../network/socket';
 
 /** A socket whose other end is the test. */
 export class FakeSocket implements Socket {

@@ -1,4 +1,4 @@
-import type { FileTransfers, TransferOptions } from '../http';
+import type { FileTransfers, TransferOptions } from '../network/http';
 import type { FakeClock } from './clock';
 
 interface TransferRequest {

@@ -18,7 +18,7 @@ import { createWorld } from '../../../practice-server/world';
 import { createHub } from '../../gateway/hub';
 import { createFakeClock } from '../../platform/doubles/clock';
 import { createFakeSecureStore } from '../../platform/doubles/secureStore';
-import { createMemoryStore } from '../../platform/secureStore';
+import { createMemoryStore } from '../../platform/storage/secureStore';
 import type { Frame } from '../../vocabulary/chat/outbox';
 import { createLimitsLines } from '../limitsLines';
 import { createLookedAt } from '../lookedAt';

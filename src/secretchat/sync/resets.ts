@@ -2,7 +2,7 @@
 // device that holds the present identity can veto it. The veto goes over http, so that it works without signing in.
 import { SECRET_RESET_DELAY_MS, SECRET_RESET_HOLD_MAX_MS } from '../../e2e/limits';
 import { type Clock, systemClock } from '../../platform/clock';
-import { createTurns } from '../../platform/turns';
+import { createMutex } from '../../platform/locks';
 import { DAY_MS } from '../../vocabulary/dates/calendar';
 import { isObject } from '../../vocabulary/jsonObject';
 import type { SecretVault } from '../vault';
@@ -135,7 +135,7 @@ interface VetoParts {
 /** The vetoes in progress. Each stays with the server on which it began, whoever signs in where meanwhile. */
 export class Vetoes {
   private readonly running = new Map<string, Promise<boolean>>();
-  private readonly inTurn = createTurns();
+  private readonly inTurn = createMutex();
 
   constructor(private readonly parts: VetoParts) {}
 

@@ -3,7 +3,7 @@
 
 import type { Send, SentBy } from '../../gateway/line/sentFrames';
 import type { Clock } from '../../platform/clock';
-import { createTurns } from '../../platform/turns';
+import { createMutex } from '../../platform/locks';
 import { createStore, patch } from '../../state/store';
 import type { SecretFrame, SecretFrames } from '../frames';
 import { Replies } from '../replies';
@@ -61,7 +61,7 @@ export class SyncCore {
   readonly store = createStore<SecretSyncState>(NO_SECRETS);
   readonly replies: Replies<SecretFrame>;
   login: Login | null = null;
-  private readonly inTurn = createTurns();
+  private readonly inTurn = createMutex();
 
   constructor(readonly parts: SyncParts) {
     this.replies = new Replies(parts.clock);

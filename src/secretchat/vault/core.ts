@@ -5,7 +5,7 @@ import { SecretError } from '../../e2e/errors';
 import { parseStoredPin } from '../../e2e/roster/pin';
 import type { RosterDevice, RosterPin } from '../../e2e/roster/rosterTypes';
 import { type Clock, systemClock } from '../../platform/clock';
-import { createTurns } from '../../platform/turns';
+import { createMutex } from '../../platform/locks';
 import { jsonObject } from '../../vocabulary/jsonObject';
 import type { BackWalk } from './backWalk';
 import type { KeychainWalk } from './keychainWalk';
@@ -79,7 +79,7 @@ export class VaultCore {
   }
 
   /** Runs the steps of all accounts one after another. */
-  readonly serial = createTurns();
+  readonly serial = createMutex();
 
   async asks(request: SecretConfirmRequest): Promise<boolean> {
     return !!(await this.confirm(request));

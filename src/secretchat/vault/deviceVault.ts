@@ -1,7 +1,7 @@
 // The one vault over a phone's secure store. Its questions go to the function given to `setConfirm`.
 import { secretLabelOf } from '../../e2e/labels';
 import type { Device } from '../../platform/device';
-import { askToLast, type SecureStore } from '../../platform/secureStore';
+import { askToLast, type SecureStore } from '../../platform/storage/secureStore';
 import { createVault, type SecretVault } from './index';
 import { accountInKey } from './storeKeys';
 import type { SecretConfirm, SecretDeviceInfo, SecretVaultStore } from './types';

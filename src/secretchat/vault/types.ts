@@ -6,7 +6,7 @@ import type { SecretPlatform } from '../../e2e/labels';
 import type { HeadAlert } from '../../e2e/message/headAudit';
 import type { RepinRefusal } from '../../e2e/roster/repin';
 import type { RosterAsk, RosterEvent, RosterPin, SignedRoster } from '../../e2e/roster/rosterTypes';
-import type { SecureStore } from '../../platform/secureStore';
+import type { SecureStore } from '../../platform/storage/secureStore';
 
 export type SecretVaultStore = SecureStore;
 

@@ -14,8 +14,8 @@ const { touched, note } = vi.hoisted(() => {
   return { touched, note };
 });
 
-vi.mock('../../platform/crypto', async (original) => {
-  const real = await original<typeof import('../../platform/crypto')>();
+vi.mock('../../platform/crypto/crypto', async (original) => {
+  const real = await original<typeof import('../../platform/crypto/crypto')>();
   return {
     ...real,
     hkdfSha256: (input) => note(real.hkdfSha256({ ...input, ikm: note(input.ikm) })),
@@ -23,8 +23,8 @@ vi.mock('../../platform/crypto', async (original) => {
   } satisfies typeof real;
 });
 
-vi.mock('../../platform/curves', async (original) => {
-  const real = await original<typeof import('../../platform/curves')>();
+vi.mock('../../platform/crypto/curves', async (original) => {
+  const real = await original<typeof import('../../platform/crypto/curves')>();
   return {
     ...real,
     x25519Public: (secret) => real.x25519Public(note(secret)),
@@ -34,8 +34,8 @@ vi.mock('../../platform/curves', async (original) => {
   } satisfies typeof real;
 });
 
-vi.mock('../../platform/aesGcm', async (original) => {
-  const real = await original<typeof import('../../platform/aesGcm')>();
+vi.mock('../../platform/crypto/aesGcm', async (original) => {
+  const real = await original<typeof import('../../platform/crypto/aesGcm')>();
   return {
     aesGcmSeal: (input) => real.aesGcmSeal({ ...input, key: note(input.key), plain: note(input.plain) }),
     aesGcmOpen: (input) => note(real.aesGcmOpen({ ...input, key: note(input.key) })),

@@ -1,5 +1,5 @@
 import { useState, useSyncExternalStore } from 'react';
-import { afterNextPicture } from '../../platform/nextPicture';
+import { afterNextPaint } from '../../platform/nextPaint';
 
 function createFrame() {
   let isShown = false;
@@ -7,7 +7,7 @@ function createFrame() {
     get: () => isShown,
     subscribe(listener: () => void) {
       if (!isShown) {
-        afterNextPicture(() => {
+        afterNextPaint(() => {
           isShown = true;
           listener();
         });

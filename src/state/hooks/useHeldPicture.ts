@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { heldPicture, holdPicture } from '../../platform/heldPictures';
+import { heldPicture, holdPicture } from '../../platform/mediaFiles/pictureCache';
 
 /**
  * The URL of a picture, once its file is there. One that was shown lately has it from the first frame, so that no

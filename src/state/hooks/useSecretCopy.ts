@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { announce } from '../../platform/announce';
+import { announce } from '../../platform/screen/announce';
 import { secretCopy } from '../secretCopy';
 
 const CLEARED = 'Copied — cleared in a minute (clipboard history may keep it).';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { Keyguard } from '../../platform/keyguard';
+import type { Keyguard } from '../../platform/native/keyguard';
 import { createKeyguardBridge } from './keyguardBridge';
 
 test('a phone without the module reads as unlocked and unmeasured', async () => {

@@ -1,5 +1,5 @@
 // The lock screen and the keyboard's height, known to native apps only. In a browser, functions give their fallback.
-import { type Keyguard, keyguard } from '../../platform/keyguard';
+import { type Keyguard, keyguard } from '../../platform/native/keyguard';
 
 /** Without the module the phone reads as unlocked, and every action does nothing. */
 export const createKeyguardBridge = (native: Keyguard | null) => ({

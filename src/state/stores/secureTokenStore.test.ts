@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { createMemoryStore } from '../../platform/secureStore';
+import { createMemoryStore } from '../../platform/storage/secureStore';
 import { DEFAULT_SERVER_URL } from '../../vocabulary/config';
 import { createTokenStore } from './secureTokenStore';
 

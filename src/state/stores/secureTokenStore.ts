@@ -1,4 +1,4 @@
-import { type SecureStore, secureStore } from '../../platform/secureStore';
+import { type SecureStore, secureStore } from '../../platform/storage/secureStore';
 import { DEFAULT_SERVER_URL } from '../../vocabulary/config';
 
 const TOKEN_KEY = 'rozerivu.sessionToken';

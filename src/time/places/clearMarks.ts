@@ -1,7 +1,7 @@
 // Clears all work locations that a member has marked in a company that has switched them off, in stretches short enough
 // for one write each.
 import type { Clock } from '../../platform/clock';
-import { randomUuid } from '../../platform/random';
+import { randomUuid } from '../../platform/crypto/random';
 import { createStore, patch, type Readable } from '../../state/store';
 import type { Community } from '../../vocabulary/community/communities';
 import {

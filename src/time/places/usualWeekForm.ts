@@ -1,7 +1,7 @@
 // The model of the form for the usual week. Weekdays that the member hasn't touched follow the server: the week may
 // have been changed on another device.
 import type { Clock } from '../../platform/clock';
-import { randomUuid } from '../../platform/random';
+import { randomUuid } from '../../platform/crypto/random';
 import { createStore, type Readable } from '../../state/store';
 import type { Community } from '../../vocabulary/community/communities';
 import { createInFlight, type Flight } from '../inFlight';

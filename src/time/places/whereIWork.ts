@@ -1,6 +1,6 @@
 // The model of the form by which members say where they work on a day, or on several.
 import type { Clock } from '../../platform/clock';
-import { randomUuid } from '../../platform/random';
+import { randomUuid } from '../../platform/crypto/random';
 import { createStore, type Readable } from '../../state/store';
 import type { Community } from '../../vocabulary/community/communities';
 import { type CalendarDay, earlierDay, shiftDay } from '../../vocabulary/dates/calendar';

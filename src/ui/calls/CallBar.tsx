@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react';
 import { Pressable, View } from 'react-native';
-import { announce } from '../../platform/announce';
+import { announce } from '../../platform/screen/announce';
 import { HitArea } from '../controls/HitArea';
 import { createStyles } from '../createStyles';
 import { Icon } from '../Icon';

@@ -1,19 +1,19 @@
 import { useEffect, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { usePhone } from '../../phone/usePhone';
-import { announce } from '../../platform/announce';
 import { whenIdle } from '../../platform/idle';
+import { announce } from '../../platform/screen/announce';
 import { useStore } from '../../state/hooks/useStore';
-import { lateCode } from '../../state/lateCode';
+import { lazyCode } from '../../state/lazyCode';
 import { moveAppToBack } from '../../state/stores/keyguardBridge';
-import { LateScreen } from '../controls/LateScreen';
+import { LazyScreen } from '../controls/LazyScreen';
 import { ScreenBoundary } from '../controls/ScreenBoundary';
 import { useBackLayer } from '../overlays/backLayers';
 import { OverApp } from '../overlays/OverApp';
 import { silenceLine } from './callTexts';
 import { createCallView } from './callView';
 
-const callWindow = lateCode(() => import('./CallWindow'));
+const callWindow = lazyCode(() => import('./CallWindow'));
 
 /** Only hides the app; the call goes on. */
 const leaveApp = () => moveAppToBack({ clearShowWhenLocked: false });
@@ -48,7 +48,7 @@ export function CallLayer() {
       ) : (
         <View style={StyleSheet.absoluteFill}>
           <ScreenBoundary leave={leave}>
-            <LateScreen from={callWindow}>{() => null}</LateScreen>
+            <LazyScreen from={callWindow}>{() => null}</LazyScreen>
           </ScreenBoundary>
         </View>
       )}

@@ -8,7 +8,7 @@ import {
   View,
 } from 'react-native';
 import type { CallTile } from '../../calls/callTiles';
-import { hasSeveralCameras } from '../../platform/camera';
+import { hasSeveralCameras } from '../../platform/capture/camera';
 import { useIsForeground } from '../../state/hooks/useIsForeground';
 import { useLatest } from '../../state/hooks/useLatest';
 import { describedBy, heldByFinger, pressOnMenuKey } from '../browserProps';

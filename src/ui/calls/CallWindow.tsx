@@ -1,10 +1,10 @@
 import { useEffect, useRef } from 'react';
 import { View } from 'react-native';
 import { usePhone } from '../../phone/usePhone';
-import { dialogs } from '../../platform/dialogs';
+import { dialogs } from '../../platform/screen/dialogs';
 import { useStore } from '../../state/hooks/useStore';
-import { lateCode } from '../../state/lateCode';
-import { LateScreen } from '../controls/LateScreen';
+import { lazyCode } from '../../state/lazyCode';
+import { LazyScreen } from '../controls/LazyScreen';
 import { type Leave, ScreenBoundary } from '../controls/ScreenBoundary';
 import { createStyles } from '../createStyles';
 import { ModalWindow } from '../overlays/ModalWindow';
@@ -15,7 +15,7 @@ import { space } from '../theme';
 import type { CallView } from './callView';
 import { IncomingCallScreen } from './IncomingCallScreen';
 
-const runningCall = lateCode(() => import('./RunningCall'));
+const runningCall = lazyCode(() => import('./RunningCall'));
 
 /** Where notices appear: above the caller of a ring, and below the title of a call. */
 const NOTICE_TOP = { ring: space.sm, screen: 64 };
@@ -59,7 +59,7 @@ export function CallWindow({ shown, view, leave, leaveApp }: CallWindowProps) {
             {shown === 'ring' ? (
               <Ring />
             ) : (
-              <LateScreen from={runningCall}>{({ RunningCall }) => <RunningCall view={view} />}</LateScreen>
+              <LazyScreen from={runningCall}>{({ RunningCall }) => <RunningCall view={view} />}</LazyScreen>
             )}
           </ScreenBoundary>
         </View>

@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'react';
 import { Pressable, useWindowDimensions, View } from 'react-native';
 import type { CallTile } from '../../calls/callTiles';
-import { orientationLock } from '../../platform/orientation';
+import { orientationLock } from '../../platform/screen/orientation';
 import { HitArea } from '../controls/HitArea';
 import { createStyles } from '../createStyles';
 import { Icon } from '../Icon';

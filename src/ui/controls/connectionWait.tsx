@@ -1,5 +1,5 @@
 import { createContext, useContext, useEffect } from 'react';
-import { announce } from '../../platform/announce';
+import { announce } from '../../platform/screen/announce';
 import { WAITING_FOR_CONNECTION } from '../../vocabulary/chat/pendingRows';
 import { createStyles } from '../createStyles';
 import { Text } from '../Text';

@@ -2,7 +2,7 @@
 // the row that opened the conversation.
 import { createContext, use, useLayoutEffect, useRef, useState } from 'react';
 import type { NativeScrollEvent, NativeSyntheticEvent, ScrollView } from 'react-native';
-import { focusedId, restoreFocus } from '../../platform/focus';
+import { focusedId, restoreFocus } from '../../platform/input/focus';
 
 export interface KeptPlace {
   readonly scrolled: number;

@@ -1,5 +1,5 @@
 import { type CSSProperties, useEffect, useRef } from 'react';
-import type { MediaTracks } from '../../platform/mediaStreams';
+import type { MediaTracks } from '../../platform/capture/mediaStreams';
 import { useLatest } from '../../state/hooks/useLatest';
 
 interface LiveViewProps {

@@ -1,5 +1,5 @@
 // Checks or requests the device's permissions. The promises never reject.
-import { type Notifications, notifications } from '../../platform/notifications';
+import { type Notifications, notifications } from '../../platform/notifications/notifications';
 import { type DevicePermission, type Permissions, permissions } from '../../platform/permissions';
 
 export type PermissionResult = 'granted' | 'denied' | 'unknown';

@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react';
-import { type Camera, openCamera } from '../../platform/camera';
+import { type Camera, openCamera } from '../../platform/capture/camera';
 import { systemClock } from '../../platform/clock';
 import { log } from '../../platform/log';
 import { useLatest } from '../../state/hooks/useLatest';

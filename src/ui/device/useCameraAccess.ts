@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useState } from 'react';
-import { type CameraFault, cameraFault, openCamera } from '../../platform/camera';
+import { type CameraFault, cameraFault, openCamera } from '../../platform/capture/camera';
 import { type PermissionStanding, permissions } from '../../platform/permissions';
 
 export type CameraAccess = PermissionStanding | CameraFault;

@@ -1,5 +1,5 @@
 import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
-import { type AlertButton, type AlertRequest, type Dialogs, dialogs } from '../../platform/dialogs';
+import { type AlertButton, type AlertRequest, type Dialogs, dialogs } from '../../platform/screen/dialogs';
 import { useStore } from '../../state/hooks/useStore';
 import { createStyles } from '../createStyles';
 import { Text } from '../Text';

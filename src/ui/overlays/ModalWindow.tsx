@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { Modal, View } from 'react-native';
-import { coverPage } from '../../platform/behindWindows';
-import { focused, goRoundIn, inheritFocus, returnFocus } from '../../platform/focus';
+import { focused, goRoundIn, inheritFocus, returnFocus } from '../../platform/input/focus';
+import { coverPage } from '../../platform/screen/ariaHidden';
 import { createStore } from '../../state/store';
 import { createStyles } from '../createStyles';
 import { listenForBack } from './backLayers';

@@ -1,6 +1,6 @@
 import { Component, createRef, type ReactNode } from 'react';
 import { type StyleProp, View, type ViewStyle } from 'react-native';
-import { notePlaces, watchPresses } from '../../platform/presses';
+import { notePlaces, watchPresses } from '../../platform/input/presses';
 
 interface MovingRowsProps {
   readonly style?: StyleProp<ViewStyle>;

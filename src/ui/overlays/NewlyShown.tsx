@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { type StyleProp, View, type ViewStyle } from 'react-native';
 import { systemClock } from '../../platform/clock';
-import { READ_FIRST_MS, refuseEarlyPresses } from '../../platform/presses';
+import { READ_FIRST_MS, refuseEarlyPresses } from '../../platform/input/presses';
 import { createStyles } from '../createStyles';
 
 interface NewlyShownProps {

@@ -1,7 +1,7 @@
 import { createContext, useContext, useEffect, useId, useLayoutEffect, useRef } from 'react';
 import { View } from 'react-native';
-import { announce } from '../../platform/announce';
-import { isCovered } from '../../platform/behindWindows';
+import { announce } from '../../platform/screen/announce';
+import { isCovered } from '../../platform/screen/ariaHidden';
 import { useStore } from '../../state/hooks/useStore';
 import { createStore, type Readable } from '../../state/store';
 import { keepsFieldFocus } from '../browserProps';

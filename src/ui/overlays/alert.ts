@@ -1,6 +1,6 @@
-import { type AlertButton, type AlertOptions, dialogs } from '../../platform/dialogs';
+import { type AlertButton, type AlertOptions, dialogs } from '../../platform/screen/dialogs';
 
-export type { AlertButton } from '../../platform/dialogs';
+export type { AlertButton } from '../../platform/screen/dialogs';
 
 /** Dismissing an alert, by back or by a tap outside, runs its cancel button, or `onLeave` if it has none. */
 export function alertBackOptions(buttons?: readonly AlertButton[], onLeave?: () => void): AlertOptions {

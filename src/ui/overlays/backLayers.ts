@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import { backButton } from '../../platform/backButton';
+import { backButton } from '../../platform/input/backButton';
 import { useLatest } from '../../state/hooks/useLatest';
 
 /** The order in which back closes things: the open layer with the highest number goes first. */

@@ -1,5 +1,5 @@
 import type { ViewStyle } from 'react-native';
-import { reduceMotion } from '../../platform/motion';
+import { reduceMotion } from '../../platform/screen/motion';
 import { createStyles } from '../createStyles';
 
 const styles = createStyles({

@@ -1,6 +1,6 @@
 import { type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import type { View } from 'react-native';
-import { focused, holdFocus } from '../../platform/focus';
+import { focused, holdFocus } from '../../platform/input/focus';
 
 /**
  * Ref for the root of a view above others: the focus moves into it, and back when it closes. `closed`: Tab doesn't

@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react';
 import { Keyboard, View } from 'react-native';
 import { parseLinkQrPayload } from '../../e2e/devices/linkQr';
-import { focused, returnFocus } from '../../platform/focus';
-import { shareText } from '../../platform/handOver';
-import { toast } from '../../platform/toast';
+import { focused, returnFocus } from '../../platform/input/focus';
+import { toast } from '../../platform/screen/toast';
+import { shareText } from '../../platform/storage/saveAndShare';
 import { SEND_ONCE_ONLINE } from '../../vocabulary/chat/pendingRows';
 import { handleFromFriendLink } from '../../vocabulary/people/friendLinks';
 import { parseHandle, writtenHandle } from '../../vocabulary/people/names';

@@ -1,7 +1,7 @@
 // Remembers in which groups the person has chosen to stay with people they blocked. One record for the phone, whoever
 // is signed in.
 
-import { type SecureStore, secureStore } from '../../platform/secureStore';
+import { type SecureStore, secureStore } from '../../platform/storage/secureStore';
 import { jsonObject } from '../../vocabulary/jsonObject';
 
 export const BLOCKED_GROUP_NOTICE = {

@@ -1,6 +1,6 @@
 // Questions about the secret chats, asked in alerts. They close with the shell: none may cover a ringing call, or be
 // shown to the next person who signs in.
-import type { AlertButton } from '../../platform/dialogs';
+import type { AlertButton } from '../../platform/screen/dialogs';
 import type { Readable } from '../../state/store';
 import { callInFront } from '../../state/stores/callInFront';
 import { subscribeToAll } from '../../state/subscribeToAll';

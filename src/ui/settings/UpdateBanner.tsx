@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
-import type { SelfUpdateControls, SelfUpdateState } from '../../account/updates/selfUpdate';
-import type { UpdateManifest } from '../../account/updates/selfUpdateCore';
+import type { SelfUpdateControls, SelfUpdateState } from '../../account/native/selfUpdate';
+import type { UpdateManifest } from '../../account/native/selfUpdateCore';
 import { ActionButton } from '../controls/ActionButton';
 import { HitArea } from '../controls/HitArea';
 import { createStyles } from '../createStyles';

@@ -1,6 +1,6 @@
 import { createContext, useContext, useEffect, useState } from 'react';
 import { usePhone } from '../../phone/usePhone';
-import { afterNextPicture } from '../../platform/nextPicture';
+import { afterNextPaint } from '../../platform/nextPaint';
 import { useStore } from '../../state/hooks/useStore';
 import { createSettings, type Settings } from './settings';
 
@@ -26,7 +26,7 @@ export function useNewSettings(): Settings {
   useEffect(() => {
     let end: (() => void) | undefined;
     let isGone = false;
-    afterNextPicture(() => {
+    afterNextPaint(() => {
       if (!isGone) end = settings.start();
     });
     return () => {

@@ -1,6 +1,6 @@
 import { memo, type ReactNode, useEffect } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
-import { announce } from '../../platform/announce';
+import { announce } from '../../platform/screen/announce';
 import { unseenInPlace } from '../browserProps';
 import { HitArea } from '../controls/HitArea';
 import { IconButton } from '../controls/IconButton';

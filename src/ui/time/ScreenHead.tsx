@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { View } from 'react-native';
-import { announce } from '../../platform/announce';
+import { announce } from '../../platform/screen/announce';
 import { column } from '../column';
 import { IconButton } from '../controls/IconButton';
 import { createStyles } from '../createStyles';

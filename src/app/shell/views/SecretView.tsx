@@ -1,14 +1,14 @@
 import { closeThread, openProfile } from '../../../phone/navigation/whereabouts';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { usePhone } from '../../../phone/usePhone';
-import { lateCode } from '../../../state/lateCode';
-import { LateScreen, Opening } from '../../../ui/controls/LateScreen';
+import { lazyCode } from '../../../state/lazyCode';
+import { LazyScreen, Opening } from '../../../ui/controls/LazyScreen';
 import { refOf } from '../../../vocabulary/chat/places';
 import type { Friend } from '../../../vocabulary/people/people';
 import { useOverShell } from '../overShell';
 import { useCalling } from '../useCalling';
 
-const secretThread = lateCode(() => import('../../../ui/secret/thread/SecretDmScreen'));
+const secretThread = lazyCode(() => import('../../../ui/secret/thread/SecretDmScreen'));
 
 interface SecretViewProps {
   readonly selfUserId: string;
@@ -26,7 +26,7 @@ export function SecretView({ selfUserId, friend }: SecretViewProps) {
   const { userId } = friend;
   if (!identity.controller || !messages.controller) return <Opening />;
   return (
-    <LateScreen from={secretThread}>
+    <LazyScreen from={secretThread}>
       {({ SecretDmScreen }) => (
         <SecretDmScreen
           gateway={gateway}
@@ -52,6 +52,6 @@ export function SecretView({ selfUserId, friend }: SecretViewProps) {
           presenceLive={presenceLive}
         />
       )}
-    </LateScreen>
+    </LazyScreen>
   );
 }

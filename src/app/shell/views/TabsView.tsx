@@ -14,9 +14,9 @@ import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { usePhone } from '../../../phone/usePhone';
 import { systemClock } from '../../../platform/clock';
 import { whenIdle } from '../../../platform/idle';
-import { onUse } from '../../../platform/viewUse';
+import { onUserActivity } from '../../../platform/input/userActivity';
 import { useStore } from '../../../state/hooks/useStore';
-import { LateScreen } from '../../../ui/controls/LateScreen';
+import { LazyScreen } from '../../../ui/controls/LazyScreen';
 import { ScreenBoundary } from '../../../ui/controls/ScreenBoundary';
 import { createStyles } from '../../../ui/createStyles';
 import { closeOverlays } from '../../../ui/overlays/openOverlays';
@@ -28,8 +28,8 @@ import { ConnectingView } from './ConnectingView';
 import { MessagesView } from './MessagesView';
 import { YouView, youScreen } from './YouView';
 
-const HomeView = () => <LateScreen from={laterViews}>{(later) => <later.HomeView />}</LateScreen>;
-const FriendsView = () => <LateScreen from={laterViews}>{(later) => <later.FriendsView />}</LateScreen>;
+const HomeView = () => <LazyScreen from={laterViews}>{(later) => <later.HomeView />}</LazyScreen>;
+const FriendsView = () => <LazyScreen from={laterViews}>{(later) => <later.FriendsView />}</LazyScreen>;
 
 const TABS = { home: HomeView, messages: MessagesView, friends: FriendsView, you: YouView } as const;
 
@@ -116,7 +116,10 @@ interface OneTabProps {
 
 const OneTab = memo(({ name, uses, Tab }: OneTabProps) => {
   const view = useRef<View>(null);
-  useEffect(() => onUse(view.current, () => uses.set(name, (uses.get(name) ?? 0) + 1)), [name, uses]);
+  useEffect(
+    () => onUserActivity(view.current, () => uses.set(name, (uses.get(name) ?? 0) + 1)),
+    [name, uses],
+  );
   return (
     <View ref={view} style={styles.tab}>
       <ScreenBoundary>

@@ -1,12 +1,12 @@
 import { closeTime, openTime } from '../../../phone/navigation/whereabouts';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { usePhone } from '../../../phone/usePhone';
-import { lateCode } from '../../../state/lateCode';
+import { lazyCode } from '../../../state/lazyCode';
 import type { TimePlace } from '../../../time/timeTaps';
-import { LateScreen } from '../../../ui/controls/LateScreen';
+import { LazyScreen } from '../../../ui/controls/LazyScreen';
 import type { Community } from '../../../vocabulary/community/communities';
 
-const timeScreens = lateCode(() => import('../../../ui/time/screens'));
+const timeScreens = lazyCode(() => import('../../../ui/time/screens'));
 
 interface TimeViewProps {
   readonly selfUserId: string;
@@ -24,7 +24,7 @@ function TimeScreen({ selfUserId, place, community }: TimeViewProps & { readonly
   const onBack = () => navigation.go(closeTime);
   const shared = { community, gateway, selfUserId, onBack };
   return (
-    <LateScreen from={timeScreens}>
+    <LazyScreen from={timeScreens}>
       {({ ApprovalsScreen, MyTimeScreen }) =>
         place.view === 'approvals' ? (
           <ApprovalsScreen
@@ -38,6 +38,6 @@ function TimeScreen({ selfUserId, place, community }: TimeViewProps & { readonly
           <MyTimeScreen {...shared} clearMarks={clearMarks} />
         )
       }
-    </LateScreen>
+    </LazyScreen>
   );
 }

@@ -1,15 +1,15 @@
 import { usePhone } from '../../../phone/usePhone';
-import { lateCode } from '../../../state/lateCode';
-import { LateScreen } from '../../../ui/controls/LateScreen';
+import { lazyCode } from '../../../state/lazyCode';
+import { LazyScreen } from '../../../ui/controls/LazyScreen';
 import { askSignOut } from '../../askSignOut';
 
-export const youScreen = lateCode(() => import('../../../ui/settings/YouScreen'));
+export const youScreen = lazyCode(() => import('../../../ui/settings/YouScreen'));
 
 export function YouView() {
   const phone = usePhone();
   return (
-    <LateScreen from={youScreen}>
+    <LazyScreen from={youScreen}>
       {({ YouScreen }) => <YouScreen onSignOut={() => void askSignOut(phone)} />}
-    </LateScreen>
+    </LazyScreen>
   );
 }

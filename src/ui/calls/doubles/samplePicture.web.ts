@@ -1,4 +1,4 @@
-import type { MediaTracks } from '../../../platform/mediaStreams';
+import type { MediaTracks } from '../../../platform/capture/mediaStreams';
 
 /** A moving video in one colour, in place of a camera's. */
 export function samplePicture(color: string, width = 640, height = 360): MediaTracks {

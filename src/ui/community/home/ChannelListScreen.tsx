@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
-import { communityMuteChannelIds } from '../../../account/notices/mutes';
+import { communityMuteChannelIds } from '../../../account/notifications/mutes';
 import { useMinute } from '../../../state/hooks/useMinute';
 import type {
   Channel,

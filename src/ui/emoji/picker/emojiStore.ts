@@ -1,5 +1,5 @@
 // The emoji that the person used last, and the skin tone they chose. Kept over restarts.
-import { type SecureStore, secureStore } from '../../../platform/secureStore';
+import { type SecureStore, secureStore } from '../../../platform/storage/secureStore';
 import { createStore, type Store } from '../../../state/store';
 import { asSkinTone, DEFAULT_SKIN_TONE, type SkinTone, stripSkinTone } from '../skinTone';
 

@@ -9,7 +9,7 @@ import {
   muteUntil,
   UNMUTE_WITH_CHANNELS_LABEL,
   unmuteActionLabel,
-} from '../../../account/notices/mutes';
+} from '../../../account/notifications/mutes';
 import { pressOnSpace } from '../../browserProps';
 import { createStyles } from '../../createStyles';
 import { Icon } from '../../Icon';

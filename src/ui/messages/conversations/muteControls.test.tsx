@@ -1,7 +1,7 @@
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import { MUTE_FOREVER, muteUntil } from '../../../account/notices/mutes';
+import { MUTE_FOREVER, muteUntil } from '../../../account/notifications/mutes';
 import { createStore } from '../../../state/store';
 import { MuteBell, type MuteControlInput, useMuteControl } from './muteControls';
 

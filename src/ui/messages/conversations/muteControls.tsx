@@ -7,7 +7,7 @@ import {
   MUTE_FOREVER,
   type MuteScope,
   muteToggleLabel,
-} from '../../../account/notices/mutes';
+} from '../../../account/notifications/mutes';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { type Cancel, systemClock } from '../../../platform/clock';
 import { useStore } from '../../../state/hooks/useStore';

@@ -1,13 +1,13 @@
 import { useCallback, useMemo, useState } from 'react';
 import { ActivityIndicator, Pressable, View } from 'react-native';
-import { isMutedIn } from '../../../account/notices/mutes';
+import { isMutedIn } from '../../../account/notifications/mutes';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
-import { useLateCode } from '../../../state/hooks/useLateCode';
 import { useLatest } from '../../../state/hooks/useLatest';
+import { useLazyCode } from '../../../state/hooks/useLazyCode';
 import { useMidnightRefresh } from '../../../state/hooks/useMidnightRefresh';
 import { useOverdue } from '../../../state/hooks/useOverdue';
-import { lateCode } from '../../../state/lateCode';
+import { lazyCode } from '../../../state/lazyCode';
 import type { Friend, Group, ProfileTarget } from '../../../vocabulary/people/people';
 import { ActionButton } from '../../controls/ActionButton';
 import { IconButton } from '../../controls/IconButton';
@@ -25,7 +25,7 @@ import {
 } from './conversationList';
 import { useConversationRows } from './useConversationRows';
 
-const newMessageSheet = lateCode(() => import('./NewMessageSheet'));
+const newMessageSheet = lazyCode(() => import('./NewMessageSheet'));
 
 const LIST_TIMEOUT_MS = 8000;
 
@@ -181,7 +181,7 @@ interface ChooseFriendProps {
 }
 
 function ChooseFriend({ gateway, ...sheet }: ChooseFriendProps) {
-  const code = useLateCode(newMessageSheet);
+  const code = useLazyCode(newMessageSheet);
   const friends = useGatewayValue(gateway, (g) => g.people.friends);
   const blockedIds = useGatewayValue(gateway, (g) => g.people.blockedIds);
   const offered = useMemo(

@@ -1,11 +1,11 @@
 import { useCallback, useEffect, useMemo, useState } from 'react';
 import { Pressable, View } from 'react-native';
-import type { NotificationTag } from '../../../account/notices/notificationTags';
+import type { NotificationTag } from '../../../account/notifications/notificationTags';
 import type { SearchHit } from '../../../gateway/chats/searchSync';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
-import { announce } from '../../../platform/announce';
 import { systemClock } from '../../../platform/clock';
+import { announce } from '../../../platform/screen/announce';
 import { useLatest } from '../../../state/hooks/useLatest';
 import { useMidnightRefresh } from '../../../state/hooks/useMidnightRefresh';
 import { MAX_SEARCH_QUERY_LEN, MIN_SEARCH_QUERY_LEN } from '../../../vocabulary/limits';

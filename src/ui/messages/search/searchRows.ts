@@ -1,5 +1,5 @@
 // What the search screen shows: hits by conversation, their senders and snippets, and the line above them.
-import { chatTag } from '../../../account/notices/notificationTags';
+import { chatTag } from '../../../account/notifications/notificationTags';
 import type { SearchHit, SearchState } from '../../../gateway/chats/searchSync';
 import { type ChatPlace, refOf } from '../../../vocabulary/chat/places';
 import type { Community } from '../../../vocabulary/community/communities';

@@ -1,7 +1,7 @@
 // Tells the person of devices that wait for approval, and of those that another device approved. While the app is in
 // the background, this takes a system notification.
 import { useEffect, useRef, useState } from 'react';
-import { cancelSecretNudge, displaySecretNudge } from '../../../account/notices/notifications';
+import { cancelSecretNudge, displaySecretNudge } from '../../../account/notifications/notificationDisplay';
 import { systemClock } from '../../../platform/clock';
 import type { SecretWaitingDevice } from '../../../secretchat/sync/syncState';
 import { secretAddedAlertText, secretWaitingText } from '../../../secretchat/texts/contacts';

@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react';
 import { View } from 'react-native';
-import { bringIntoView } from '../../../platform/focus';
+import { bringIntoView } from '../../../platform/input/focus';
 import { SettingsNote } from '../../controls/settings/SettingsNote';
 import type { SecretMessage } from '../useSecretAct';
 

@@ -1,6 +1,6 @@
 // Remembers, also after the app has ended, that a recovery key was shown but neither saved nor cancelled: the person
 // may have written it down and rely on it. The key itself is not stored.
-import { plainStore } from '../../../platform/plainStore';
+import { plainStore } from '../../../platform/storage/plainStore';
 
 const KEY = 'rozerivu.recoveryKeyShown';
 

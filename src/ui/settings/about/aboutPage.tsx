@@ -1,12 +1,12 @@
 import { useState } from 'react';
+import { describeCheckResult, installedVersionCode } from '../../../account/native/selfUpdateCore';
 import { serverEndpointIsNonAscii, serverEndpointLabel } from '../../../account/session/serverLabels';
-import { describeCheckResult, installedVersionCode } from '../../../account/updates/selfUpdateCore';
-import { ota } from '../../../platform/ota';
+import { ota } from '../../../platform/native/ota';
 import { useStore } from '../../../state/hooks/useStore';
-import { lateCode } from '../../../state/lateCode';
+import { lazyCode } from '../../../state/lazyCode';
 import { version } from '../../../vocabulary/config';
 import { numericDate } from '../../../vocabulary/dates/timeLabels';
-import { LateScreen } from '../../controls/LateScreen';
+import { LazyScreen } from '../../controls/LazyScreen';
 import { SettingsAction } from '../../controls/settings/SettingsAction';
 import { SettingsSection } from '../../controls/settings/SettingsSection';
 import { SettingsToggle } from '../../controls/settings/SettingsToggle';
@@ -17,7 +17,7 @@ import type { SettingsEntry, SettingsPage } from '../settingsPage';
 import { useSettings } from '../useSettings';
 import { hasWhatsNew, WhatsNewModal } from './WhatsNewModal';
 
-const probeScreen = lateCode(() => import('../../calls/probe/ProbeScreen'));
+const probeScreen = lazyCode(() => import('../../calls/probe/ProbeScreen'));
 
 /** A web page is up to date after each load; only an installed package has to be replaced. */
 const isPackage = () => installedVersionCode() !== null;
@@ -123,9 +123,9 @@ function AboutSection() {
         onLongPress={() => setProbing(true)}
       />
       {probing && (
-        <LateScreen from={probeScreen}>
+        <LazyScreen from={probeScreen}>
           {({ ProbeScreen }) => <ProbeScreen onClose={() => setProbing(false)} />}
-        </LateScreen>
+        </LazyScreen>
       )}
       {!ota.embedded && ota.createdAt !== null && (
         <SettingsValue

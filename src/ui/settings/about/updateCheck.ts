@@ -1,4 +1,4 @@
-import type { UpdateCheckResult } from '../../../account/updates/selfUpdateCore';
+import type { UpdateCheckResult } from '../../../account/native/selfUpdateCore';
 import { createStore, type Readable } from '../../../state/store';
 
 interface UpdateCheckState {

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import type { AiAskResult } from '../../../gateway/ai/records';
 import type { AiApi } from '../../../gateway/ai/sync';
 import { aiReachCompare, aiReachRowView } from '../../../gateway/ai/views';
-import { announce } from '../../../platform/announce';
+import { announce } from '../../../platform/screen/announce';
 import {
   AI_ASK_LABEL,
   AI_REACH_EMPTY,

@@ -1,4 +1,4 @@
-import { callAudio } from '../../../platform/callAudio';
+import { callAudio } from '../../../platform/sound/callAudio';
 import { useStore } from '../../../state/hooks/useStore';
 import { SettingsSection } from '../../controls/settings/SettingsSection';
 import { SettingsToggle } from '../../controls/settings/SettingsToggle';

@@ -1,7 +1,7 @@
 import { systemClock } from '../../../platform/clock';
 import { log } from '../../../platform/log';
-import { pushProject } from '../../../platform/pushProject';
-import { systemSettings } from '../../../platform/systemSettings';
+import { systemSettings } from '../../../platform/native/systemSettings';
+import { pushProject } from '../../../platform/notifications/pushProject';
 import { useMidnightRefresh } from '../../../state/hooks/useMidnightRefresh';
 import { useStore } from '../../../state/hooks/useStore';
 import { BUSY_PAUSED_LABEL, busyPausedHint } from '../../../vocabulary/people/presence';

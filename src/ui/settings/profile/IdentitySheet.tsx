@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { View } from 'react-native';
 import { systemClock } from '../../../platform/clock';
-import { randomBelow } from '../../../platform/random';
+import { randomBelow } from '../../../platform/crypto/random';
 import { useLatest } from '../../../state/hooks/useLatest';
 import { WAITER_TIMEOUT_MS } from '../../../vocabulary/chat/timing';
 import { numericDate } from '../../../vocabulary/dates/timeLabels';

@@ -7,9 +7,9 @@ import {
   type ViewStyle,
 } from 'react-native';
 import { coverCrop, type SquareCrop, shiftCrop } from '../../../media/avatar/crop';
-import type { Size } from '../../../platform/pictures';
-import { useFileAddress } from '../../../state/hooks/useFileAddress';
+import type { Size } from '../../../platform/mediaFiles/pictures';
 import { useLatest } from '../../../state/hooks/useLatest';
+import { useObjectUrl } from '../../../state/hooks/useObjectUrl';
 import { ActionButton } from '../../controls/ActionButton';
 import { createStyles } from '../../createStyles';
 import { ScreenWindow } from '../../overlays/ScreenWindow';
@@ -41,7 +41,7 @@ interface SquareChooserProps {
 
 /** Lets the person move and zoom a picture beneath the square that becomes their profile picture. */
 export function SquareChooser({ picture, size, onChoose }: SquareChooserProps) {
-  const url = useFileAddress(picture);
+  const url = useObjectUrl(picture);
   const { width, height } = useWindowDimensions();
   const { bottom } = useSafeInsets();
   const [square, setSquare] = useState(() => coverCrop(size));

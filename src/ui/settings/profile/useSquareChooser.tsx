@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import type { ChooseSquare, SquareCrop } from '../../../media/avatar/crop';
-import type { Size } from '../../../platform/pictures';
+import type { Size } from '../../../platform/mediaFiles/pictures';
 import { SquareChooser } from './SquareChooser';
 
 interface Question {

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { View } from 'react-native';
-import { useFileAddress } from '../../../state/hooks/useFileAddress';
 import { useHeldPicture } from '../../../state/hooks/useHeldPicture';
+import { useObjectUrl } from '../../../state/hooks/useObjectUrl';
 import { createStyles } from '../../createStyles';
 import type { IconName } from '../../Icon';
 import { colors, radius, space } from '../../theme';
@@ -21,7 +21,7 @@ export const Thumbnail = (props: ThumbnailProps) => (
 
 /** The preview of a picture as it was picked, which may be much larger than what is sent of it. */
 export const PickedThumbnail = (props: ThumbnailProps) => (
-  <Preview {...props} url={useFileAddress(props.file)} />
+  <Preview {...props} url={useObjectUrl(props.file)} />
 );
 
 function Preview({ url, name, size }: Omit<ThumbnailProps, 'file'> & { readonly url: string | null }) {

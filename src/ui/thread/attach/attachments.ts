@@ -5,7 +5,7 @@ import type { RunningWork } from '../../../media/send/runningSends';
 import type { Sending } from '../../../media/send/sending';
 import type { PreparedFile, PreparedMedia, PreparedPicks } from '../../../media/types';
 import { log } from '../../../platform/log';
-import { toast } from '../../../platform/toast';
+import { toast } from '../../../platform/screen/toast';
 import { createStore, patch } from '../../../state/store';
 import { type ComposerDraft, joinRetention, joinTrays, textDraft } from '../../../state/stores/drafts';
 import type { Mention, ReplyTarget, SendExtras } from '../../../vocabulary/chat/messages';

@@ -1,4 +1,4 @@
-import { lateCode } from '../../../state/lateCode';
+import { lazyCode } from '../../../state/lazyCode';
 
 /** Fetched when the camera is first opened. */
-export const cameraScreen = lateCode(() => import('../camera/CameraCapture'));
+export const cameraScreen = lazyCode(() => import('../camera/CameraCapture'));

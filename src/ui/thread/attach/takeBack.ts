@@ -1,6 +1,6 @@
 import { preparedFrom } from '../../../media/send/preparedFrom';
 import type { PreparedMedia } from '../../../media/types';
-import { toast } from '../../../platform/toast';
+import { toast } from '../../../platform/screen/toast';
 import { SAVE_NOTICES } from '../../../vocabulary/files/handingOn';
 import type { PendingThreadRow } from '../list/unsentRows';
 import type { Thread } from '../threadContext';

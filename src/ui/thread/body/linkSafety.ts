@@ -1,5 +1,5 @@
 // Which links a message may open, and which of them pretend to lead elsewhere.
-import { type ParsedUrl, parseUrl } from '../../../platform/url';
+import { type ParsedUrl, parseUrl } from '../../../platform/network/url';
 import { stripInvisible } from '../../../vocabulary/invisible';
 
 const APP_LINK = /^rozerivu:\/\/(?:invite|friend)\//;

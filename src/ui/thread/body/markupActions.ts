@@ -1,5 +1,5 @@
 // The actions of the format bar. What they write must be parsed as that markup, wherever the selection begins and ends.
-import { parseUrl } from '../../../platform/url';
+import { parseUrl } from '../../../platform/network/url';
 
 export interface MarkupEdit {
   readonly text: string;

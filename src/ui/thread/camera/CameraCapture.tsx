@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { View } from 'react-native';
 import type { Picked } from '../../../media/send/picks';
 import { appState } from '../../../platform/appState';
-import { openCamera } from '../../../platform/camera';
+import { openCamera } from '../../../platform/capture/camera';
 import { systemClock } from '../../../platform/clock';
 import { useLatest } from '../../../state/hooks/useLatest';
 import { useStore } from '../../../state/hooks/useStore';

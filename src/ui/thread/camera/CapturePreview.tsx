@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { View } from 'react-native';
-import { announce } from '../../../platform/announce';
-import { useFileAddress } from '../../../state/hooks/useFileAddress';
+import { announce } from '../../../platform/screen/announce';
+import { useObjectUrl } from '../../../state/hooks/useObjectUrl';
 import { ActionButton } from '../../controls/ActionButton';
 import { TextEntry } from '../../controls/TextEntry';
 import { createStyles } from '../../createStyles';
@@ -71,7 +71,7 @@ export function CapturePreview(props: CapturePreviewProps) {
 }
 
 function Stage({ capture: { item, isVideo } }: { readonly capture: Capture }) {
-  const url = useFileAddress(isVideo ? null : item.file);
+  const url = useObjectUrl(isVideo ? null : item.file);
   if (isVideo) {
     return (
       <View style={[styles.stage, styles.centred]}>

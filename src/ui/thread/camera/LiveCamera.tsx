@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { ActivityIndicator, Pressable, View, type ViewStyle } from 'react-native';
-import { announce } from '../../../platform/announce';
 import { systemClock } from '../../../platform/clock';
+import { announce } from '../../../platform/screen/announce';
 import { useStore } from '../../../state/hooks/useStore';
 import { describedBy, heldByFinger, pressedAtOnce } from '../../browserProps';
 import { SpokenHint } from '../../controls/SpokenHint';

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import type { Recording, RecordOptions } from '../../../platform/camera';
+import type { Recording, RecordOptions } from '../../../platform/capture/camera';
 import { createFakeClock } from '../../../platform/doubles/clock';
 import { CaptureCamera } from './captureCamera';
 

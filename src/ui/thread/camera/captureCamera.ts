@@ -1,6 +1,6 @@
 // The camera behind the capture screen: its live picture, its one button, and what it has taken.
 import type { Picked } from '../../../media/send/picks';
-import type { Camera, Lens, openCamera, Recording } from '../../../platform/camera';
+import type { Camera, Lens, openCamera, Recording } from '../../../platform/capture/camera';
 import type { Cancel, Clock } from '../../../platform/clock';
 import { log } from '../../../platform/log';
 import { createStore, patch } from '../../../state/store';

@@ -3,9 +3,9 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { type Locator, page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { LongTextApi } from '../../../gateway/chats/longTextSync';
-import { clipboard } from '../../../platform/clipboard';
 import { systemClock } from '../../../platform/clock';
-import { watchPresses } from '../../../platform/presses';
+import { clipboard } from '../../../platform/input/clipboard';
+import { watchPresses } from '../../../platform/input/presses';
 import { DraftStore } from '../../../state/stores/drafts';
 import { ConnectionWaitContext } from '../../controls/connectionWait';
 import { AlertHost } from '../../overlays/AlertHost';

@@ -1,7 +1,7 @@
 import { memo, useEffect, useMemo, useRef, useState } from 'react';
 import { useWindowDimensions, View } from 'react-native';
-import { announce } from '../../../platform/announce';
-import { hasFocus, inheritFocus } from '../../../platform/focus';
+import { hasFocus, inheritFocus } from '../../../platform/input/focus';
+import { announce } from '../../../platform/screen/announce';
 import { useStore } from '../../../state/hooks/useStore';
 import { patch } from '../../../state/store';
 import { type TextBudget, textBudget, textCounterLabel, textOverReason } from '../../../vocabulary/text';

@@ -1,7 +1,7 @@
 // Edits of sent messages in a thread's composer, from the first word until the server has stored them.
 
-import { announce } from '../../../platform/announce';
 import type { Clock } from '../../../platform/clock';
+import { announce } from '../../../platform/screen/announce';
 import { patch } from '../../../state/store';
 import { withKey, withoutKey } from '../../../vocabulary/maps';
 import type { Attachments } from '../attach/attachments';

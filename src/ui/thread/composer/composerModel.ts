@@ -1,7 +1,7 @@
 // What a thread's composer contains, and all actions on it. One instance lives as long as its thread is open.
 
 import { type Clock, systemClock } from '../../../platform/clock';
-import { READ_FIRST_MS } from '../../../platform/presses';
+import { READ_FIRST_MS } from '../../../platform/input/presses';
 import { patch } from '../../../state/store';
 import {
   type AsideText,

@@ -1,7 +1,7 @@
 // Follows saved edits after their thread was closed. If one is rejected, the draft of the conversation keeps its text,
 // and the person is told here.
 
-import { toast } from '../../../platform/toast';
+import { toast } from '../../../platform/screen/toast';
 import { type DraftKey, type DraftStore, textDraft } from '../../../state/stores/drafts';
 import type { Thread } from '../threadContext';
 import { type Composing, reviewEdits, sendEdit, surroundingsOf } from './editRules';

@@ -8,8 +8,8 @@ import type { DirectView, MediaHistoryPage, MediaSyncApi } from '../../../media/
 import { createFakeAppState } from '../../../platform/doubles/appState';
 import { createMemoryFolder } from '../../../platform/doubles/files';
 import { createFakeSecureStore } from '../../../platform/doubles/secureStore';
-import type { Folder } from '../../../platform/files';
 import { createListeners } from '../../../platform/listeners';
+import type { Folder } from '../../../platform/storage/files';
 import { createStore } from '../../../state/store';
 import {
   type Attachment,

@@ -9,7 +9,7 @@ import {
   useRef,
   useState,
 } from 'react';
-import { keepPlace } from '../../../platform/focus';
+import { keepPlace } from '../../../platform/input/focus';
 import { useLatest } from '../../../state/hooks/useLatest';
 import { column } from '../../column';
 import { BottomView } from './bottomView';

@@ -1,5 +1,5 @@
 import { flushSync } from 'react-dom';
-import { reduceMotion } from '../../../platform/motion';
+import { reduceMotion } from '../../../platform/screen/motion';
 import { RowSizes, type Span, spanBetween } from './listSpan';
 
 /** In pixels. As near to its end as this, the list follows new rows. */

@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import { announce } from '../../../platform/announce';
+import { announce } from '../../../platform/screen/announce';
 import { previewKindOfMessage, previewLine } from '../../../vocabulary/chat/previews';
 import type { Conversation } from '../conversation';
 import { authorOf } from '../threadAuthors';

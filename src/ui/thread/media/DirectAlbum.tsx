@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useRef } from 'react';
 import { View } from 'react-native';
-import { announce } from '../../../platform/announce';
+import { announce } from '../../../platform/screen/announce';
 import { useStore } from '../../../state/hooks/useStore';
 import { directLineSpoken } from '../../../vocabulary/files/directTile';
 import type { Attachment } from '../../../vocabulary/files/media';

@@ -1,7 +1,7 @@
 import { useCallback, useLayoutEffect, useRef, useState } from 'react';
 import { View } from 'react-native';
-import { useFileAddress } from '../../../state/hooks/useFileAddress';
 import { useMounted } from '../../../state/hooks/useMounted';
+import { useObjectUrl } from '../../../state/hooks/useObjectUrl';
 import { patch } from '../../../state/store';
 import type { Attachment } from '../../../vocabulary/files/media';
 import { IconButton } from '../../controls/IconButton';
@@ -76,7 +76,7 @@ export function VideoTile(props: VideoTileProps) {
 function InlinePlayer({ video, onError }: { readonly video: PlayedVideo; readonly onError: () => void }) {
   const { state } = useThread();
   const player = useRef<VideoPlayerHandle>(null);
-  const url = useFileAddress(video.file);
+  const url = useObjectUrl(video.file);
   /** Does nothing if another video is playing by now, or this one in full screen. */
   const end = useCallback(
     (where: PlayedVideo['where']) => {

@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react';
 import { View } from 'react-native';
-import { readFrom } from '../../../platform/focus';
+import { readFrom } from '../../../platform/input/focus';
 import { extractInviteCodes } from '../../../vocabulary/community/invites';
 import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';

@@ -1,6 +1,6 @@
 import { type ReactNode, type Ref, useId, useLayoutEffect, useRef, useState } from 'react';
 import { Pressable, type StyleProp, View, type ViewStyle } from 'react-native';
-import { watchStops } from '../../../platform/focus';
+import { watchStops } from '../../../platform/input/focus';
 import { heldByFinger, pressOnEnter, pressOnMenuKey, pressOnSpace } from '../../browserProps';
 import { createStyles } from '../../createStyles';
 import { ROW_LONG_PRESS_MS } from './messageRowRules';

@@ -3,11 +3,11 @@ import { View } from 'react-native';
 import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, markdown, space, typeScale } from '../../theme';
+import { AnimatedEmoji } from '../animations/animatedEmoji';
+import { DiceRoll } from '../animations/DiceRoll';
 import { MessageMarkdown } from '../body/MessageMarkdown';
 import type { ThreadMessage } from '../conversation';
 import { MediaAlbum } from '../media/MediaAlbum';
-import { AnimatedEmoji } from '../scenes/animatedEmoji';
-import { DiceRoll } from '../scenes/DiceRoll';
 import { type MessageContent as Content, JUMBO_EMOJI_SIZES, shownBody } from './messageRowRules';
 
 interface MessageContentProps {

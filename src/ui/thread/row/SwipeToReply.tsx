@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from 'react';
 import { Animated, type GestureResponderEvent, PanResponder, View, type ViewStyle } from 'react-native';
-import { canPullBack } from '../../../platform/sidewaysScroll';
+import { canPullBack } from '../../../platform/input/horizontalScroll';
 import { pulse } from '../../../platform/vibration';
 import { useLatest } from '../../../state/hooks/useLatest';
 import { createStyles } from '../../createStyles';

@@ -3,10 +3,10 @@ import { previewLine } from '../../../vocabulary/chat/previews';
 import { timeLabel } from '../../../vocabulary/dates/timeLabels';
 import type { ProfileTarget } from '../../../vocabulary/people/people';
 import { emojiOnlyCount, JUMBO_MAX, type JumboTier, jumboTier } from '../../emoji/runs';
+import { isRenderableDice } from '../animations/DiceRoll';
 import { isLongBody, splitLongBody } from '../body/longMessage';
 import type { MessageOperations, ThreadMessage } from '../conversation';
 import type { ThreadItemRow } from '../list/threadRow';
-import { isRenderableDice } from '../scenes/DiceRoll';
 import type { AuthorOf } from '../threadAuthors';
 
 export const ROW_LONG_PRESS_MS = 280;

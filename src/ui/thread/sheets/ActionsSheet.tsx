@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import { toast } from '../../../platform/toast';
+import { toast } from '../../../platform/screen/toast';
 import { patch } from '../../../state/store';
 import { aiSentByLabel } from '../../../vocabulary/aiTexts';
 import { SAVE_NOTICES } from '../../../vocabulary/files/handingOn';

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import { clipboard } from '../../../platform/clipboard';
+import { clipboard } from '../../../platform/input/clipboard';
 import { type FetchFullText, LongMessageSheet } from './LongMessageSheet';
 
 const target = { id: 'm', mentions: [], authorName: 'Ann' };

@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useState } from 'react';
 import { ActivityIndicator, FlatList, Pressable, StyleSheet, View } from 'react-native';
-import { clipboard } from '../../../platform/clipboard';
+import { clipboard } from '../../../platform/input/clipboard';
 import type { Mention } from '../../../vocabulary/chat/messages';
 import { column } from '../../column';
 import { IconButton } from '../../controls/IconButton';

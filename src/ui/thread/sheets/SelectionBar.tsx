@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react';
 import { Pressable, View } from 'react-native';
-import { borrowFocus } from '../../../platform/focus';
+import { borrowFocus } from '../../../platform/input/focus';
 import { patch } from '../../../state/store';
 import { plural } from '../../../vocabulary/plural';
 import { HitArea } from '../../controls/HitArea';

@@ -1,7 +1,8 @@
 // Copies one or several messages, with the whole text of long ones if it can be loaded.
-import { clipboard } from '../../../platform/clipboard';
+
 import { device } from '../../../platform/device';
-import { toast } from '../../../platform/toast';
+import { clipboard } from '../../../platform/input/clipboard';
+import { toast } from '../../../platform/screen/toast';
 import { BLOCKED_MESSAGE } from '../../../vocabulary/chat/previews';
 import { authorLabel } from '../../../vocabulary/people/names';
 import { bodyCopyText, type CopyMessage, formatMessagesForCopy, truncatedCopyText } from '../body/copyText';

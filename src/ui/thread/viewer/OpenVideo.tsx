@@ -1,6 +1,6 @@
 import { useRef } from 'react';
 import { View } from 'react-native';
-import { useFileAddress } from '../../../state/hooks/useFileAddress';
+import { useObjectUrl } from '../../../state/hooks/useObjectUrl';
 import { patch } from '../../../state/store';
 import { IconButton } from '../../controls/IconButton';
 import { createStyles } from '../../createStyles';
@@ -20,7 +20,7 @@ function FullVideo({ video }: { readonly video: PlayedVideo }) {
   const { state } = useThread();
   const { top } = useSafeInsets();
   const player = useRef<VideoPlayerHandle>(null);
-  const url = useFileAddress(video.file);
+  const url = useObjectUrl(video.file);
   const close = () =>
     patch(state, { video: { ...video, at: player.current?.position() ?? video.at, where: 'nowhere' } });
   return (

@@ -2,7 +2,7 @@ import { memo, type RefObject, useCallback, useEffect, useRef, useState } from '
 import { StyleSheet, type Text as TextView, View } from 'react-native';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { systemClock } from '../../../platform/clock';
-import { inheritFocus, readFrom } from '../../../platform/focus';
+import { inheritFocus, readFrom } from '../../../platform/input/focus';
 import type { ApprovalRow, DecideIntent } from '../../../time/approvals/approvals';
 import {
   balanceAfterLine,

@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useRef } from 'react';
 import { type Text as TextView, View } from 'react-native';
-import { inheritFocus } from '../../../platform/focus';
+import { inheritFocus } from '../../../platform/input/focus';
 import { createStyles } from '../../createStyles';
 import { MovingRows } from '../../overlays/MovingRows';
 import { Text } from '../../Text';

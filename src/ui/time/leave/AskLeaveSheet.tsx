@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { MobileGateway } from '../../../phone/mobileGateway';
-import { announce } from '../../../platform/announce';
 import { systemClock } from '../../../platform/clock';
+import { announce } from '../../../platform/screen/announce';
 import { useStore } from '../../../state/hooks/useStore';
 import { createStore } from '../../../state/store';
 import {

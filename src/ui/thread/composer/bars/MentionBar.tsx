@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'react';
 import { Pressable, type View } from 'react-native';
-import { announce } from '../../../../platform/announce';
-import { bringIntoView } from '../../../../platform/focus';
+import { bringIntoView } from '../../../../platform/input/focus';
+import { announce } from '../../../../platform/screen/announce';
 import { Avatar } from '../../../controls/Avatar';
 import { BarScroller, composerBar } from '../../../controls/BarScroller';
 import { createStyles } from '../../../createStyles';
