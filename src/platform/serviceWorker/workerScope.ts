@@ -1,3 +1,4 @@
+// What the push script uses of the service worker that it runs in.
 import { pendingDone, pendingNow } from '../storage/pendingWork';
 
 /** The fields that the server has sent. */
