@@ -29,9 +29,6 @@ const LONG_TEXT_REQUEST_TIMEOUT_MS = 15_000;
 const LONG_TEXT_MAX_RETRIES = 2;
 const LONG_TEXT_RETRY_DEFAULT_MS = 1000;
 
-const MESSAGE_FULL_UNAVAILABLE_REASONS = ['unavailable', 'retry'] as const;
-export type MessageFullUnavailableReason = (typeof MESSAGE_FULL_UNAVAILABLE_REASONS)[number];
-
 interface LongTextSyncOptions {
   readonly send: Send<typeof longTextSends>;
   readonly awaitLive: (ms: number) => Promise<boolean>;

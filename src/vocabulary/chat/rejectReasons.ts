@@ -18,8 +18,3 @@ export const CHAT_REJECT_REASONS = [
   'forward-unavailable',
   'too-long',
 ] as const;
-
-/** Why the server doesn't send the whole text of a long message; after "retry" the client asks again. */
-const MESSAGE_FULL_UNAVAILABLE_REASONS = ['unavailable', 'retry'] as const;
-
-export type MessageFullUnavailableReason = (typeof MESSAGE_FULL_UNAVAILABLE_REASONS)[number];
