@@ -48,7 +48,7 @@ test('a second device joins by a typed code, and a scanned recovery key brings t
   await code(phone, 'Your recovery key as a QR code').waitFor();
   await phone.keyboard.press('Escape');
   await expect.poll(() => save.evaluate((it) => it === document.activeElement)).toBe(true);
-  await phone.keyboard.press('Enter');
+  await save.click();
   await holdUpPhone(empty, code(phone, 'Your recovery key as a QR code'));
   await button(phone, 'I saved it').click();
   await button(phone, 'Save it').click();
