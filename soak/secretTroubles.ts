@@ -115,8 +115,10 @@ async function stealPassword(life: Life, side: Side): Promise<string> {
   const own = pick(roll, side.phones);
   const friend = sides.find((other) => other !== side)!.phones[0]!;
   await tellFriend(life, side);
-  await claimChanges(life, own);
-  for (const phone of side.phones) phone.cut();
+  for (const phone of side.phones) {
+    await claimChanges(life, phone);
+    phone.cut();
+  }
   let thief = people.phone(own.account);
   await people.until('the thief is signed in', () => thief.identity.state.ownSettled);
   await people.outcome(thief.identity.ownDevices.startFresh());
