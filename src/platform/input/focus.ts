@@ -95,10 +95,10 @@ export function holdFocus(view: unknown, { closed, before }: HeldFocus): () => v
   if (!(view instanceof HTMLElement)) return () => {};
   const disinherit = inheritFocus(view, view);
   if (!view.contains(document.activeElement)) view.focus({ preventScroll: true });
-  if (closed) view.addEventListener('keydown', goRound);
+  const stopGoingRound = closed ? goRoundIn(view) : undefined;
   return () => {
     disinherit();
-    view.removeEventListener('keydown', goRound);
+    stopGoingRound?.();
     returnFocus(before, view);
   };
 }
