@@ -1,7 +1,7 @@
 // The `Phone` of this window. The sign-in form needs the session alone, so the code of the phone and of all other
 // screens is loaded later, or at once if somebody was signed in when the app was last open.
 import { deviceSession } from '../account/session/deviceSession';
-import { systemClock } from '../platform/clock';
+import { pause, systemClock } from '../platform/clock';
 import { openAhead } from '../platform/network/socket';
 import { callInPage } from '../platform/notifications/callInPage';
 import { soleWindow } from '../platform/startup/soleWindow';
@@ -71,7 +71,7 @@ export async function firstDraw(): Promise<void> {
   if (!phone) return;
   await Promise.race([
     become([phone.gateway], () => phone.gateway.conversations.list !== null),
-    new Promise<void>((resolve) => systemClock.setTimer(FIRST_ANSWERS_MS, resolve)),
+    pause(systemClock, FIRST_ANSWERS_MS),
   ]);
 }
 

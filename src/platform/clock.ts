@@ -40,3 +40,19 @@ export const systemClock: Clock = {
   },
   post: (fn) => queueMicrotask(fn),
 };
+
+/** Waits; rejects with the signal's reason if it aborts meanwhile. */
+export function pause(clock: Pick<Clock, 'setTimer'>, ms: number, signal?: AbortSignal): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const leave = () => {
+      cancel();
+      reject(signal?.reason);
+    };
+    const cancel = clock.setTimer(ms, () => {
+      signal?.removeEventListener('abort', leave);
+      resolve();
+    });
+    if (signal?.aborted) leave();
+    else signal?.addEventListener('abort', leave, { once: true });
+  });
+}

@@ -1,11 +1,10 @@
 // Two ends of a local call have no server between them: what one says reaches the other only when it is handed over.
-import { systemClock } from '../../platform/clock';
+import { pause, systemClock } from '../../platform/clock';
 import type { ProbePeer } from './probePeer';
 
 type Log = (line: string) => void;
 
-export const sleep = (ms: number): Promise<void> =>
-  new Promise((over) => void systemClock.setTimer(ms, over));
+export const sleep = (ms: number): Promise<void> => pause(systemClock, ms);
 
 /** Returns false when the time is up first. */
 async function until(isDone: () => boolean | Promise<boolean>, everyMs: number, mostMs: number) {

@@ -1,6 +1,6 @@
 import type { Send } from '../../gateway/line/sentFrames';
 import { createSynchroniser, type Handlers } from '../../gateway/synchroniser';
-import type { Clock } from '../../platform/clock';
+import { type Clock, pause } from '../../platform/clock';
 import { log } from '../../platform/log';
 import type { ConversationRef } from '../../vocabulary/chat/places';
 import { isSha256, MEDIA_ID_RE } from '../../vocabulary/files/mediaFiles';
@@ -161,7 +161,7 @@ export function createDirectSync({ send, clock, host }: DirectSyncOptions) {
     const isWelcome = () => kind !== 'file' && !unkeepable.has(mediaId) && autoAccept?.(session) === true;
     if (isWelcome()) return true;
     if (kind !== 'file' && clock.monotonic() - authedAt < STARTUP_GRACE_MS) {
-      await new Promise<void>((settled) => clock.setTimer(STARTUP_SETTLE_MS, settled));
+      await pause(clock, STARTUP_SETTLE_MS);
       if (isStale()) return false;
       if (isWelcome()) return true;
     }

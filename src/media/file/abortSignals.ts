@@ -37,22 +37,6 @@ export function watchForStall(clock: Clock, signal?: AbortSignal): StallWatch {
   };
 }
 
-/** Waits; rejects with the signal's reason if it aborts meanwhile. */
-export function pause(clock: Clock, ms: number, signal?: AbortSignal): Promise<void> {
-  return new Promise((resolve, reject) => {
-    const leave = () => {
-      cancel();
-      reject(signal?.reason);
-    };
-    const cancel = clock.setTimer(ms, () => {
-      signal?.removeEventListener('abort', leave);
-      resolve();
-    });
-    if (signal?.aborted) leave();
-    else signal?.addEventListener('abort', leave, { once: true });
-  });
-}
-
 /** Rejects as soon as the signal aborts, without waiting for `answer`. */
 export function unlessAborted<T>(answer: Promise<T>, signal: AbortSignal | undefined): Promise<T> {
   if (!signal) return answer;

@@ -1,7 +1,7 @@
-import type { Clock } from '../../platform/clock';
+import { type Clock, pause } from '../../platform/clock';
 import type { FileTransfers } from '../../platform/network/http';
 import type { PutGrant, WorkOptions } from '../types';
-import { pause, watchForStall } from './abortSignals';
+import { watchForStall } from './abortSignals';
 import { eachPercent } from './percent';
 
 /** How long the server may take to answer after the last byte: it may have to store the whole file first. */

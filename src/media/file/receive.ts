@@ -1,11 +1,11 @@
 // Downloads are decrypted while they arrive: they resume after a lost connection, and the ciphertext is never written
 // to disk.
 import { type Bytes, hexOf } from '../../e2e/bytes';
-import type { Clock } from '../../platform/clock';
+import { type Clock, pause } from '../../platform/clock';
 import type { FileTransfers } from '../../platform/network/http';
 import { startBulkHash } from '../../platform/webWorker/bulkCrypto';
 import type { CipherSource, ExpectedFile, ReceiveOptions, ScratchFile } from '../types';
-import { pause, watchForStall } from './abortSignals';
+import { watchForStall } from './abortSignals';
 import { createDecryptor, EnvelopeError } from './envelope';
 import { eachPercent } from './percent';
 import { isPassingStatus, isSuccess } from './put';

@@ -1,6 +1,6 @@
 import type { Frame } from '../../gateway/contracts';
 import { ReconnectingSocket } from '../../gateway/line/reconnectingSocket';
-import { type Clock, systemClock } from '../../platform/clock';
+import { type Clock, pause, systemClock } from '../../platform/clock';
 import { logFault } from '../../platform/faults';
 import { log } from '../../platform/log';
 import { openSocket, type SocketOpener } from '../../platform/network/socket';
@@ -81,7 +81,7 @@ export class SignalingClient {
   async flush(maxMs = 1000): Promise<void> {
     const until = this.clock.monotonic() + maxMs;
     while (this.socket.isOpen && this.socket.bufferedAmount > 0 && this.clock.monotonic() < until) {
-      await new Promise<void>((done) => this.clock.setTimer(FLUSH_POLL_MS, done));
+      await pause(this.clock, FLUSH_POLL_MS);
     }
   }
 

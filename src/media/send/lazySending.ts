@@ -1,8 +1,8 @@
+import { pause } from '../../platform/clock';
 import { whenIdle } from '../../platform/idle';
 import { log } from '../../platform/log';
 import type { SecureStore } from '../../platform/storage/secureStore';
 import { createStoreCell } from '../../state/storeCell';
-import { pause } from '../file/abortSignals';
 import type { Sending, SendingHosts } from './sending';
 
 export interface LazySending {

@@ -3,7 +3,7 @@
 
 import type { MediaKeyNotice } from '../../e2e/mediaKeys/keyNotices';
 import type { Send } from '../../gateway/line/sentFrames';
-import type { Clock } from '../../platform/clock';
+import { type Clock, pause } from '../../platform/clock';
 import { log } from '../../platform/log';
 import type { MediaUnavailableReason } from '../../vocabulary/files/media';
 import type { mediaSends } from '../sends';
@@ -126,7 +126,7 @@ export function createDeviceKeys({ send, clock, host, onNotice, onReady }: Devic
       const begun = connection;
       let wrapped: Wrapped[] = [];
       for (const [index, need] of needs.entries()) {
-        if (index > 0) await new Promise<void>((next) => clock.setTimer(0, next));
+        if (index > 0) await pause(clock, 0);
         if (!keyId || begun !== connection) return;
         const made = await wrapOne(need);
         if (begun !== connection) return;

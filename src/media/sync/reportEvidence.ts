@@ -3,7 +3,7 @@
 
 import type { Send, SentBy } from '../../gateway/line/sentFrames';
 import { Waiters } from '../../gateway/line/waiters';
-import type { Clock } from '../../platform/clock';
+import { type Clock, pause } from '../../platform/clock';
 import { log } from '../../platform/log';
 import { LIVE_WAIT_MS, WAITER_TIMEOUT_MS } from '../../vocabulary/chat/timing';
 import {
@@ -13,7 +13,6 @@ import {
   REPORT_EVIDENCE_UPLOAD_MAX_BYTES,
 } from '../../vocabulary/files/mediaFiles';
 import { given } from '../../vocabulary/given';
-import { pause } from '../file/abortSignals';
 import type { mediaSends } from '../sends';
 import type { EvidenceHost, MediaUrlAnswer } from '../types';
 import type { MediaFrames } from './mediaFrames';

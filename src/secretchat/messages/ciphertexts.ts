@@ -2,6 +2,7 @@
 
 import { orNull } from '../../e2e/errors';
 import { decodeHeaderB64 } from '../../e2e/message/header';
+import { pause } from '../../platform/clock';
 import type { MessageCore } from './messageCore';
 
 const TRIES = 2;
@@ -54,7 +55,7 @@ export class Ciphertexts {
       const reply = await answer;
       if (reply?.type === 'secret-ct') return { ct: reply.ct };
       if (reply && ['stale', 'gone'].includes(reply.reason)) return 'gone';
-      await new Promise<void>((resolve) => sync.clock.setTimer(PAUSE_MS, resolve));
+      await pause(sync.clock, PAUSE_MS);
       // Later callers share this request, so an attempt that was lost with an old connection doesn't count.
       if (sync.login === login) tries++;
     }

@@ -4,6 +4,7 @@ import { wipe } from '../../e2e/bytes';
 import { ctHashB64 } from '../../e2e/message/messageKeys';
 import { openMessage } from '../../e2e/message/openMessage';
 import type { RosterPin } from '../../e2e/roster/rosterTypes';
+import { pause } from '../../platform/clock';
 import type { MessageFrames } from '../frames';
 import { Replies } from '../replies';
 import type { Login } from '../sync/syncCore';
@@ -95,7 +96,7 @@ export class Seeding {
     const { sync, vault } = core;
     let cursor: { readonly before: number; readonly beforeId: string } | null = null;
     for (let count = 0; count < PAGES_PER_THREAD; count++) {
-      await new Promise<void>((resolve) => sync.clock.setTimer(PAUSE_MS, resolve));
+      await pause(sync.clock, PAUSE_MS);
       if (!isOpen()) return;
       const before: number | undefined = cursor?.before;
       const answer: Promise<MessageFrames['dm-history'] | null> = this.pages.next(

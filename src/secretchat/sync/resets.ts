@@ -1,7 +1,7 @@
 // Anybody with the password can request a new identity for an account. It takes effect only after days, in which a
 // device that holds the present identity can veto it. The veto goes over http, so that it works without signing in.
 import { SECRET_RESET_DELAY_MS, SECRET_RESET_HOLD_MAX_MS } from '../../e2e/limits';
-import { type Clock, systemClock } from '../../platform/clock';
+import { type Clock, pause, systemClock } from '../../platform/clock';
 import { createMutex } from '../../platform/locks';
 import { DAY_MS } from '../../vocabulary/dates/calendar';
 import { isObject } from '../../vocabulary/jsonObject';
@@ -28,9 +28,6 @@ export interface ResetContext {
   readonly httpPost: SecretHttpPost;
   readonly clock?: Pick<Clock, 'now' | 'setTimer'>;
 }
-
-const pause = (clock: Pick<Clock, 'setTimer'>, ms: number) =>
-  new Promise<void>((resolve) => clock.setTimer(ms, resolve));
 
 const NO_ANSWER = { status: 0, body: null };
 

@@ -1,5 +1,5 @@
 import { type Ref, useEffect, useImperativeHandle, useRef } from 'react';
-import { systemClock } from '../../../platform/clock';
+import { pause, systemClock } from '../../../platform/clock';
 
 const PLAY_MS = 2500;
 
@@ -32,7 +32,7 @@ export function CheckedVideo({ ref, file }: CheckedVideoProps) {
       const element = video.current!;
       // The status reports the failure.
       element.play().catch(() => {});
-      await new Promise<void>((over) => void systemClock.setTimer(PLAY_MS, over));
+      await pause(systemClock, PLAY_MS);
       return {
         status: element.error
           ? 'error'

@@ -1,7 +1,7 @@
 // The camera behind the capture screen: its live picture, its one button, and what it has taken.
 import type { Picked } from '../../../media/send/picks';
 import type { Camera, Lens, openCamera, Recording } from '../../../platform/capture/camera';
-import type { Cancel, Clock } from '../../../platform/clock';
+import { type Cancel, type Clock, pause } from '../../../platform/clock';
 import { log } from '../../../platform/log';
 import { createStore, patch } from '../../../state/store';
 import type { CallCameraState } from '../../../state/stores/callCamera';
@@ -199,7 +199,7 @@ export class CaptureCamera {
     const { clock } = this.hosts;
     try {
       const picture = await shoot().catch(async () => {
-        await new Promise<void>((resolve) => clock.setTimer(PHOTO_RETRY_MS, resolve));
+        await pause(clock, PHOTO_RETRY_MS);
         return shoot();
       });
       if (!isCurrent()) return;
