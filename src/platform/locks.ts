@@ -8,6 +8,16 @@ export function createMutex(): <T>(work: () => T | Promise<T>) => Promise<T> {
   };
 }
 
+/** The same for each key by itself. */
+export function createMutexes(): <T>(key: string, work: () => T | Promise<T>) => Promise<T> {
+  const mutexes = new Map<string, ReturnType<typeof createMutex>>();
+  return (key, work) => {
+    const inTurn = mutexes.get(key) ?? createMutex();
+    mutexes.set(key, inTurn);
+    return inTurn(work);
+  };
+}
+
 /** How long to wait for a turn: a page that the system has frozen during its own never ends it. */
 const PATIENCE_MS = 2000;
 

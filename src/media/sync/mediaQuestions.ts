@@ -5,6 +5,7 @@ import type { Send, SentBy } from '../../gateway/line/sentFrames';
 import { Waiters } from '../../gateway/line/waiters';
 import type { Clock } from '../../platform/clock';
 import { createListeners } from '../../platform/listeners';
+import { createMutex } from '../../platform/locks';
 import { LIVE_WAIT_MS, WAITER_TIMEOUT_MS } from '../../vocabulary/chat/timing';
 import type { MediaRequestState } from '../../vocabulary/files/media';
 import { given } from '../../vocabulary/given';
@@ -42,7 +43,7 @@ export function createMediaQuestions({ hasKey, ...line }: QuestionsOptions) {
   const usageListeners = createListeners<MediaUsage>();
   const stateListeners = createListeners<{ mediaId: string; state: MediaRequestState }>();
   /** Responses to upload requests don't say what they answer, so the next request waits for the last response. */
-  let lastUpload: Promise<unknown> = Promise.resolve();
+  let inTurn = createMutex();
   let life = 0;
 
   const askUpload = (frame: SentBy<typeof mediaSends>): Promise<UploadOutcome> =>
@@ -60,10 +61,9 @@ export function createMediaQuestions({ hasKey, ...line }: QuestionsOptions) {
   ) => waiters.ask(key, { ...PATIENCE, frame, offline: null, noReply: null });
 
   const actions = {
-    async requestUpload(conversationRef, items, retention) {
+    requestUpload(conversationRef, items, retention) {
       const begun = life;
-      const before = lastUpload;
-      const answer = before.then(() =>
+      return inTurn(() =>
         begun === life
           ? askUpload({
               type: 'media-upload-request',
@@ -74,8 +74,6 @@ export function createMediaQuestions({ hasKey, ...line }: QuestionsOptions) {
             })
           : NO_REPLY,
       );
-      lastUpload = answer;
-      return answer;
     },
     requestMediaHistory: (conversationRef, before, beforeId) =>
       histories.ask(pageKey(conversationRef, beforeId === undefined ? undefined : before), {
@@ -130,7 +128,7 @@ export function createMediaQuestions({ hasKey, ...line }: QuestionsOptions) {
     onAuthOk: () => rerequests.endSent('retry'),
     reset() {
       life++;
-      lastUpload = Promise.resolve();
+      inTurn = createMutex();
       uploads.endAll(NO_REPLY);
       histories.endAll(null);
       usages.endAll(null);

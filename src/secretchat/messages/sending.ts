@@ -4,6 +4,7 @@
 import { SECRET_SENT_AT_SKEW_MS } from '../../e2e/limits';
 import { newMessageUuid } from '../../e2e/message/header';
 import type { Cancel } from '../../platform/clock';
+import { createMutexes } from '../../platform/locks';
 import type { SendFailureReason } from '../../vocabulary/chat/sendFailures';
 import { DAY_MS } from '../../vocabulary/dates/calendar';
 import { keysInQuestion } from '../sync/syncState';
@@ -28,7 +29,8 @@ const extraOf = ({ replyTo, forwardedFrom }: SendExtra): { extra?: SendExtra } =
     : {};
 
 export class Sending {
-  private readonly turns = new Map<string, Promise<unknown>>();
+  /** Seals messages to one friend in the order in which they were written. */
+  private inOrder = createMutexes();
   private readonly resealing = new Set<string>();
   private stopTimer: Cancel = () => {};
 
@@ -39,7 +41,7 @@ export class Sending {
   ) {}
 
   reset(): void {
-    this.turns.clear();
+    this.inOrder = createMutexes();
     this.resealing.clear();
     this.stopTimer();
   }
@@ -70,16 +72,6 @@ export class Sending {
       if (uuid && allow !== undefined) this.consent.begin(peerId, uuid, allow);
     }
     this.setPending([...sends.filter(isNew), ...pending]);
-  }
-
-  /** Seals messages to one friend in the order in which they were written. */
-  private inOrder<T>(peerId: string, work: () => Promise<T>): Promise<T> {
-    const done = (this.turns.get(peerId) ?? Promise.resolve()).then(work, work);
-    this.turns.set(
-      peerId,
-      done.catch(() => {}),
-    );
-    return done;
   }
 
   /**

@@ -5,6 +5,7 @@ import { openPageAhead } from '../../e2e/roster/rosterPage';
 import type { RosterAsk, RosterPage, SignedRoster } from '../../e2e/roster/rosterTypes';
 import { decodeRoster, rosterTextBytes } from '../../e2e/roster/rosterV1';
 import { decodeRosterV2, rosterVersionOf } from '../../e2e/roster/rosterV2';
+import { createMutexes } from '../../platform/locks';
 import type { Login, SyncCore } from './syncCore';
 
 /** Most pages in one walk: a server could claim forever that there are more. The next walk goes on from there. */
@@ -36,24 +37,16 @@ const isOlder = ({ current, chainAikPub }: RosterPage, { aikPub, sinceEpoch = 0 
   (current?.aikPub !== aikPub || current.epoch < sinceEpoch);
 
 export class RosterPages {
-  private turns = new Map<string, Promise<unknown>>();
+  /** Runs the walks over one account's rosters one after another. */
+  inTurn = createMutexes();
   /** Accounts whose earlier identities were requested on this connection. */
   private readonly pastAsked = new Set<string>();
 
   constructor(private readonly core: SyncCore) {}
 
-  /** Runs the walks over one account's rosters one after another. */
-  inTurn<T>(userId: string, walk: () => Promise<T>): Promise<T> {
-    const done = (this.turns.get(userId) ?? Promise.resolve()).then(walk, walk);
-    const settled = done.catch(() => {});
-    this.turns.set(userId, settled);
-    void settled.then(() => this.turns.get(userId) === settled && this.turns.delete(userId));
-    return done;
-  }
-
   /** Forgets the walks of an old connection, so that new ones don't wait for them. */
   startAnew(): void {
-    this.turns = new Map();
+    this.inTurn = createMutexes();
     this.pastAsked.clear();
   }
 
