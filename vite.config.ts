@@ -69,7 +69,7 @@ export default defineConfig({
         test: {
           name: 'browser',
           include: ['{src,fuzz}/**/*.test.tsx'],
-          setupFiles: ['scripts/closedAlerts.ts'],
+          setupFiles: ['scripts/browserTests.ts'],
           retry,
           testTimeout: 60_000,
           // Node tests run first: at the same time they would leave the browser too little CPU.

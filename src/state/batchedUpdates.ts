@@ -2,7 +2,7 @@
 // frames came until then. Other listeners hear at once, and so do screens of what the person does. While a button is
 // being pressed, screens wait, so that the press meets what it was meant for.
 
-import { isPressing, watchPresses } from '../platform/input/presses';
+import { isPressing } from '../platform/input/presses';
 import { beforeNextPaint } from '../platform/nextPaint';
 
 type Listener = () => void;
@@ -39,7 +39,6 @@ export function oncePerPicture(subscribe: Subscribe): Subscribe {
   let own = forScreens.get(subscribe);
   if (!own) {
     own = (listener) => {
-      watchPresses();
       const tell = () => {
         if (!isArriving) return listener();
         if (due.size === 0) beforeNextPaint(tellScreens);

@@ -1,12 +1,10 @@
 import { afterEach, expect, test } from 'vitest';
-import { watchPresses } from './presses';
 
 afterEach(() => document.body.replaceChildren());
 
 test.each(['touch', 'mouse'])(
   'the second half of a double press only reaches the button that took the first: %s',
   async (pointerType) => {
-    watchPresses();
     const pressed: string[] = [];
     const [one, two] = ['One', 'Two'].map((name) => {
       const button = document.createElement('button');

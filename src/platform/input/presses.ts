@@ -36,7 +36,6 @@ let standings: readonly Standing[] = [];
 let isDragging = false;
 /** Whether a finger scrolls something, or that goes on by itself after a fling. */
 let isScrolling = false;
-let isWatching = false;
 
 /** Whether a press is under way: the finger has come down, and its click hasn't been dispatched yet. */
 export const isPressing = () => newest.began > ended && performance.now() - newest.began < LONGEST_PRESS_MS;
@@ -104,10 +103,8 @@ function judge(event: MouseEvent): void {
   if (meant !== there) meant?.click();
 }
 
-/** Starts to judge presses, once for the whole page. */
+/** Starts to judge presses. To be called once for the whole page, before any view appears. */
 export function watchPresses(): void {
-  if (isWatching || typeof window === 'undefined') return;
-  isWatching = true;
   // Captured, so that this comes before all buttons, and because the end of scrolling doesn't bubble.
   const hear = <K extends keyof WindowEventMap>(kind: K, on: (event: WindowEventMap[K]) => void) =>
     window.addEventListener(kind, on, { capture: true, passive: /^touch/.test(kind) });
@@ -163,7 +160,6 @@ export function notePlaces(view: unknown): void {
  */
 export function refuseEarlyPresses(view: unknown, afterMs: number): () => void {
   if (!(view instanceof HTMLElement)) return () => {};
-  watchPresses();
   const from = performance.now() + afterMs;
   const refuseEarly = (event: MouseEvent) => {
     // A click without a pointer has no earlier beginning.

@@ -1,6 +1,6 @@
 import { Component, createRef, type ReactNode } from 'react';
 import { type StyleProp, View, type ViewStyle } from 'react-native';
-import { notePlaces, watchPresses } from '../../platform/input/presses';
+import { notePlaces } from '../../platform/input/presses';
 
 interface MovingRowsProps {
   readonly style?: StyleProp<ViewStyle>;
@@ -18,10 +18,6 @@ export class MovingRows extends Component<MovingRowsProps> {
   override getSnapshotBeforeUpdate() {
     notePlaces(this.root.current);
     return null;
-  }
-
-  override componentDidMount() {
-    watchPresses();
   }
 
   // React warns if this is missing beside `getSnapshotBeforeUpdate`.

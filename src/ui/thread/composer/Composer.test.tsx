@@ -5,7 +5,6 @@ import { render } from 'vitest-browser-react';
 import type { LongTextApi } from '../../../gateway/chats/longTextSync';
 import { systemClock } from '../../../platform/clock';
 import { clipboard } from '../../../platform/input/clipboard';
-import { watchPresses } from '../../../platform/input/presses';
 import { DraftStore } from '../../../state/stores/drafts';
 import { ConnectionWaitContext } from '../../controls/connectionWait';
 import { AlertHost } from '../../overlays/AlertHost';
@@ -601,7 +600,6 @@ test('with text at twice its size there is room to write', async () => {
 });
 
 test('a name tapped twice mentions that person, not the one who is suggested next', async () => {
-  watchPresses();
   const miller = { userId: 'b2', name: 'Ben Miller' };
   await open({ writing: { mentionCandidates: [{ userId: 'b1', name: 'Ben' }, miller] } });
   await field.fill('@be');
