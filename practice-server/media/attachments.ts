@@ -1,6 +1,7 @@
 import type { Frame } from '../../src/vocabulary/chat/outbox';
-import { type Attachment, MEDIA_DIRECT } from '../../src/vocabulary/files/media';
+import type { Attachment } from '../../src/vocabulary/files/media';
 import { videoLook } from '../../src/vocabulary/files/mediaFiles';
+import { MEDIA_DIRECT } from '../../src/vocabulary/files/retention';
 import { MAX_FILE_NAME_LEN, MAX_MEDIA_ATTACHMENTS_PER_MSG } from '../../src/vocabulary/limits';
 import type { Place } from '../chats/threadFrames';
 import type { StoredMessage } from '../chats/threads';

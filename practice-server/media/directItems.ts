@@ -1,5 +1,6 @@
 // Direct-only media go from device to device. The server knows which devices have an item, but not its content.
-import { MEDIA_DIRECT, type MediaDirectState } from '../../src/vocabulary/files/media';
+import type { MediaDirectState } from '../../src/vocabulary/files/media';
+import { MEDIA_DIRECT } from '../../src/vocabulary/files/retention';
 import { MOBILE_DIRECT_RECEIVE_MAX_BYTES } from '../../src/vocabulary/limits';
 import type { Concern } from '../concern';
 import { texts } from '../fields';

@@ -1,6 +1,6 @@
 // Brings a device that has a Direct-only item together with one that wants it. They connect through a room; the item
 // itself never passes through the server.
-import { MEDIA_DIRECT } from '../../src/vocabulary/files/media';
+import { MEDIA_DIRECT } from '../../src/vocabulary/files/retention';
 import { MOBILE_DIRECT_RECEIVE_MAX_BYTES } from '../../src/vocabulary/limits';
 import type { Concern } from '../concern';
 import { text } from '../fields';

@@ -1,5 +1,6 @@
 import { DAY_MS } from '../../src/vocabulary/dates/calendar';
-import type { AttachmentKind, RetentionTier } from '../../src/vocabulary/files/media';
+import type { AttachmentKind } from '../../src/vocabulary/files/media';
+import type { RetentionTier } from '../../src/vocabulary/files/retention';
 import { STORAGE_QUOTA_BYTES_DEFAULT } from '../../src/vocabulary/limits';
 import type { Place } from '../chats/threadFrames';
 import type { StoredMessage, Thread } from '../chats/threads';

@@ -1,5 +1,4 @@
 import type { MediaUploadRefusedReason } from '../../src/vocabulary/files/media';
-import { knownMediaRetentionPick, MEDIA_DIRECT } from '../../src/vocabulary/files/media';
 import {
   isPlausibleFileSize,
   isPlausibleMediaSize,
@@ -8,6 +7,7 @@ import {
   normalizeFileMime,
   PREPARABLE_MIMES,
 } from '../../src/vocabulary/files/mediaFiles';
+import { knownMediaRetentionPick, MEDIA_DIRECT } from '../../src/vocabulary/files/retention';
 import { MAX_DIRECT_FILE_BYTES, MAX_MEDIA_ATTACHMENTS_PER_MSG } from '../../src/vocabulary/limits';
 import { locateRef, type Place, samePlace } from '../chats/threadFrames';
 import type { Concern } from '../concern';

@@ -2,7 +2,7 @@
 // to the phone and stay for the next account.
 import type { SecureStore } from '../platform/storage/secureStore';
 import { keepRetentions } from '../state/keptRetentions';
-import { DEFAULT_MEDIA_RETENTION, type RetentionPick } from '../vocabulary/files/media';
+import { DEFAULT_MEDIA_RETENTION, type RetentionPick } from '../vocabulary/files/retention';
 import { withKey } from '../vocabulary/maps';
 import type { Prefs } from './prefs';
 

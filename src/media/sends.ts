@@ -1,7 +1,7 @@
 import { later, now, type Open, repeated } from '../gateway/line/sentFrames';
 import { sessionSends } from '../gateway/people/sends';
 import type { ConversationRef } from '../vocabulary/chat/places';
-import type { RetentionPick } from '../vocabulary/files/media';
+import type { RetentionPick } from '../vocabulary/files/retention';
 
 interface OfTransfer {
   readonly transferId: string;

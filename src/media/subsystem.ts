@@ -20,7 +20,7 @@ import type { DraftStore } from '../state/stores/drafts';
 import type { NoticeBoard } from '../state/stores/transientNotice';
 import { subscribeToAll } from '../state/subscribeToAll';
 import { JOIN_TOKEN } from '../vocabulary/config';
-import type { RetentionPick } from '../vocabulary/files/media';
+import type { RetentionPick } from '../vocabulary/files/retention';
 import type { AppPrefs } from '../vocabulary/prefs';
 import { createAvatarSync } from './avatar/avatarSync';
 import { createCommunityIconSync } from './avatar/communityIcons';

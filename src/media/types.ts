@@ -9,11 +9,10 @@ import type {
   MediaDirectState,
   MediaRequestState,
   MediaUnavailableReason,
-  RetentionPick,
-  RetentionTier,
   UploadRefusal,
 } from '../vocabulary/files/media';
 import type { MediaStoreBucket } from '../vocabulary/files/mediaFiles';
+import type { RetentionPick, RetentionTier } from '../vocabulary/files/retention';
 
 export type Unsubscribe = () => void;
 

@@ -1,5 +1,5 @@
 import type { SecureStore } from '../platform/storage/secureStore';
-import { knownMediaRetentionPick, type RetentionPick } from '../vocabulary/files/media';
+import { knownMediaRetentionPick, type RetentionPick } from '../vocabulary/files/retention';
 import { jsonObject } from '../vocabulary/jsonObject';
 import { KeptValue } from './keptValue';
 import { createStore } from './store';

@@ -1,9 +1,5 @@
-import {
-  DEFAULT_AUTO_DOWNLOAD_FROM_FRIENDS,
-  DEFAULT_MEDIA_RETENTION,
-  knownMediaRetentionPick,
-  type RetentionPick,
-} from './files/media';
+import { DEFAULT_AUTO_DOWNLOAD_FROM_FRIENDS } from './files/media';
+import { DEFAULT_MEDIA_RETENTION, knownMediaRetentionPick, type RetentionPick } from './files/retention';
 import { jsonObject } from './jsonObject';
 
 /** What the person has set on this phone. */

@@ -9,7 +9,8 @@ import type {
   ReplyRecord,
 } from '../../vocabulary/chat/messages';
 import type { ConversationRef } from '../../vocabulary/chat/places';
-import type { Attachment, RetentionPick } from '../../vocabulary/files/media';
+import type { Attachment } from '../../vocabulary/files/media';
+import type { RetentionPick } from '../../vocabulary/files/retention';
 import type { TransferMode, TransferPhase, TransferRecord } from '../../vocabulary/files/transfers';
 import {
   anyFields,

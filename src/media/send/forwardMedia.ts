@@ -13,13 +13,9 @@ import {
 } from '../../vocabulary/chat/forwarding';
 import type { SendExtras } from '../../vocabulary/chat/messages';
 import type { ConversationRef } from '../../vocabulary/chat/places';
-import {
-  type Attachment,
-  isDirectAttachment,
-  type MediaLoadOutcome,
-  type RetentionPick,
-} from '../../vocabulary/files/media';
+import type { Attachment, MediaLoadOutcome } from '../../vocabulary/files/media';
 import { mediaOriginFor } from '../../vocabulary/files/mediaFiles';
+import { isDirectAttachment, type RetentionPick } from '../../vocabulary/files/retention';
 import { MOBILE_FILE_SEND_MAX_BYTES } from '../../vocabulary/limits';
 import { firstAbort } from '../file/abortSignals';
 import type { LocalMediaStore, PreparedMedia } from '../types';

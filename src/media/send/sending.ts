@@ -9,7 +9,7 @@ import type { Pickers } from '../../platform/storage/pickers';
 import type { StoreCell } from '../../state/storeCell';
 import type { DraftStore } from '../../state/stores/drafts';
 import type { NoticeBoard } from '../../state/stores/transientNotice';
-import { mediaTierApplies, type RetentionPick } from '../../vocabulary/files/media';
+import { mediaTierApplies, type RetentionPick } from '../../vocabulary/files/retention';
 import type { MediaClient } from '../client/mediaClient';
 import type { MediaOffers } from '../client/offers';
 import type { LocalMediaStore, MediaSyncApi, RelayFileIo } from '../types';

@@ -1,6 +1,7 @@
 import type { SecureStore } from '../../platform/storage/secureStore';
 import { keepRetentions } from '../../state/keptRetentions';
-import { type Attachment, isDirectAttachment, type RetentionPick } from '../../vocabulary/files/media';
+import type { Attachment } from '../../vocabulary/files/media';
+import { isDirectAttachment, type RetentionPick } from '../../vocabulary/files/retention';
 
 /** Far more than the attachments of messages that haven't arrived. */
 const MOST = 500;

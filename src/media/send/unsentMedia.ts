@@ -9,7 +9,7 @@ import { createStore } from '../../state/store';
 import type { StoreCell } from '../../state/storeCell';
 import type { DraftKey } from '../../state/stores/drafts';
 import type { Mention, ReplyTarget } from '../../vocabulary/chat/messages';
-import type { RetentionPick } from '../../vocabulary/files/media';
+import type { RetentionPick } from '../../vocabulary/files/retention';
 import { newId } from '../../vocabulary/ids';
 import { isObject } from '../../vocabulary/jsonObject';
 import type { PreparedMedia } from '../types';

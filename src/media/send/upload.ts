@@ -4,7 +4,7 @@ import { nameHeldPicture } from '../../platform/mediaFiles/pictureCache';
 import { nextTask } from '../../platform/nextTask';
 import { isDiskFull } from '../../platform/storage/files';
 import type { ConversationRef } from '../../vocabulary/chat/places';
-import { type Attachment, isDirectAttachment, type RetentionPick } from '../../vocabulary/files/media';
+import type { Attachment } from '../../vocabulary/files/media';
 import {
   isPlausibleFileSize,
   isPlausibleMediaSize,
@@ -12,6 +12,7 @@ import {
   type VideoLook,
   videoLook,
 } from '../../vocabulary/files/mediaFiles';
+import { isDirectAttachment, type RetentionPick } from '../../vocabulary/files/retention';
 import { unlessAborted } from '../file/abortSignals';
 import { ciphertextTotalSize, DEFAULT_CHUNK_SIZE } from '../file/envelope';
 import { isExpired, isSuccess } from '../file/put';

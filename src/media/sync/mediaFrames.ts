@@ -20,9 +20,9 @@ import {
   knownMediaReason,
   knownMediaRequestState,
   knownUploadRefusedReason,
-  MEDIA_RETENTION_TIERS,
   type MediaHistoryItem,
 } from '../../vocabulary/files/media';
+import { MEDIA_RETENTION_TIERS } from '../../vocabulary/files/retention';
 import type { ChannelEpochRef, MediaGrant, MediaUsageItem, PutGrant } from '../types';
 
 const headers = or(byId(text), {});

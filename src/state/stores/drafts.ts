@@ -3,12 +3,12 @@ import type { Clock } from '../../platform/clock';
 import { createListeners } from '../../platform/listeners';
 import type { Mention, ReplyTarget } from '../../vocabulary/chat/messages';
 import type { ConversationRef } from '../../vocabulary/chat/places';
+import type { UploadRefusal } from '../../vocabulary/files/media';
 import {
   DEFAULT_MEDIA_RETENTION,
   type RetentionPick,
   stricterRetention,
-  type UploadRefusal,
-} from '../../vocabulary/files/media';
+} from '../../vocabulary/files/retention';
 
 /** An edit of a sent message that was left half-way, or that the server has refused or not answered yet. */
 export interface UnsavedEdit {

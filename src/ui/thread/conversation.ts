@@ -18,7 +18,7 @@ import type { CallEvent } from '../../vocabulary/callRows';
 import type { CommandArg } from '../../vocabulary/chat/botCommands';
 import type { ChatMessage, SendExtras } from '../../vocabulary/chat/messages';
 import type { ConversationRef } from '../../vocabulary/chat/places';
-import type { RetentionPick } from '../../vocabulary/files/media';
+import type { RetentionPick } from '../../vocabulary/files/retention';
 import type { TransferView } from '../../vocabulary/files/transfers';
 import type { ProfileTarget } from '../../vocabulary/people/people';
 import type { SlashEntry } from './composer/slashCommands';

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import type { Attachment, RetentionPick } from '../files/media';
+import type { Attachment } from '../files/media';
+import type { RetentionPick } from '../files/retention';
 import {
   type ForwardPlanInput,
   forwardImagesNote,

@@ -1,18 +1,15 @@
 // Which attachments travel with a forwarded message, under which retention, and what is said about
 // those that don't.
+import { type Attachment, forwardMediaStep, type MediaOutcome, type UploadRefusal } from '../files/media';
+import { type FormatBytes, mediaUploadRefusedText, storageUsedSuffix } from '../files/mediaTexts';
 import {
-  type Attachment,
   effectiveRetentionPick,
-  forwardMediaStep,
   forwardRetention,
   isDirectAttachment,
   knownMediaRetentionPick,
   MEDIA_RETENTION_TIERS,
-  type MediaOutcome,
   type RetentionPick,
-  type UploadRefusal,
-} from '../files/media';
-import { type FormatBytes, mediaUploadRefusedText, storageUsedSuffix } from '../files/mediaTexts';
+} from '../files/retention';
 
 export interface ForwardLoad<Item> {
   readonly outcome: MediaOutcome;

@@ -8,7 +8,7 @@ import type { MediaDirectState } from './media';
 import { safeFileName } from './mediaFiles';
 import type { TileAction, TileCopy } from './mediaTexts';
 
-export { isDirectAttachment } from './media';
+export { isDirectAttachment } from './retention';
 
 const END_REASONS = ['left', 'failed', 'gone'] as const;
 export type DirectEndReason = (typeof END_REASONS)[number];

@@ -2,17 +2,11 @@ import { expect, test } from 'vitest';
 import {
   type Attachment,
   autoDownloadAllowed,
-  effectiveRetentionPick,
   flattenMediaHistory,
-  forwardRetention,
   gallerySections,
   knownMediaReason,
-  knownMediaRetention,
-  knownMediaRetentionPick,
   knownUploadRefusedReason,
   mediaRetryDelayMs,
-  mediaTierApplies,
-  retentionPicks,
 } from './media';
 import {
   attachOverflowText,
@@ -26,23 +20,6 @@ import {
 test('codes from a newer server read as the fallback of their list', () => {
   expect(knownMediaReason('gone')).toBe('retry');
   expect(knownUploadRefusedReason('banned')).toBe('denied');
-  expect(knownMediaRetention('direct')).toBeUndefined();
-  expect(knownMediaRetentionPick('direct')).toBe('direct');
-});
-
-test('only retentions that the conversation can keep are offered and used', () => {
-  const all = { forcedDirect: false, direct: true, tiers: true };
-  expect(retentionPicks(all)).toEqual(['30d', '1d', 'direct']);
-  expect(retentionPicks({ ...all, forcedDirect: true })).toEqual(['direct']);
-  expect(retentionPicks({ ...all, forcedDirect: true, direct: false })).toEqual(['30d', '1d']);
-  expect(retentionPicks({ ...all, tiers: false })).toEqual([]);
-  expect(effectiveRetentionPick('1d', ['direct'])).toBe('direct');
-  expect(effectiveRetentionPick('direct', ['30d', '1d'])).toBe('1d');
-  expect(effectiveRetentionPick(undefined, ['30d', '1d'])).toBe('30d');
-  expect(effectiveRetentionPick('1d', [])).toBeUndefined();
-  expect(forwardRetention('1d', '30d')).toBe('1d');
-  expect(forwardRetention(undefined, 'direct')).toBe('direct');
-  expect([mediaTierApplies('chan:a', false), mediaTierApplies('chan:a', true)]).toEqual([false, true]);
 });
 
 test('own media load by themselves, other people’s only from friends', () => {

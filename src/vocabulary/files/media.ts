@@ -1,14 +1,9 @@
 import { knownOf } from '../closedLists';
+import type { RetentionPick } from './retention';
 
 export { MAX_MEDIA_ATTACHMENTS_PER_MSG } from '../limits';
 
 export type AttachmentKind = 'image' | 'file' | 'video' | 'voice' | 'videonote';
-
-export const MEDIA_RETENTION_TIERS = ['30d', '1d'] as const;
-/** From the laxest to the strictest. */
-const MEDIA_RETENTION_PICKS = ['30d', '1d', 'direct'] as const;
-export type RetentionTier = (typeof MEDIA_RETENTION_TIERS)[number];
-export type RetentionPick = (typeof MEDIA_RETENTION_PICKS)[number];
 
 export interface Attachment {
   readonly mediaId: string;
@@ -35,10 +30,8 @@ export const DESKTOP_DRAWN_KINDS: readonly AttachmentKind[] = [
   ...NOTE_ATTACHMENT_KINDS,
 ];
 
-export const MEDIA_DIRECT = 'direct';
 /** The media kind by which a client announces that it takes Direct-only media. */
 export const MEDIA_DIRECT_CLAIM = 'direct';
-export const DEFAULT_MEDIA_RETENTION: RetentionPick = '30d';
 export const DEFAULT_AUTO_DOWNLOAD_FROM_FRIENDS = true;
 export const MEDIA_RESERVE_MAX_CONCURRENT = 2;
 const MEDIA_AUTO_RETRY_DELAYS_MS: readonly number[] = [2000, 5000, 15000];
@@ -116,10 +109,6 @@ export const knownMediaDirectState = (value: unknown): MediaDirectState =>
   knownOf(MEDIA_DIRECT_STATES, value, 'retry' as const);
 export const knownUploadRefusedReason = (value: unknown): MediaUploadRefusedReason =>
   knownOf(MEDIA_UPLOAD_REFUSED_REASONS, value, MEDIA_UPLOAD_REFUSED_FALLBACK);
-export const knownMediaRetention = (value: unknown): RetentionTier | undefined =>
-  knownOf(MEDIA_RETENTION_TIERS, value);
-export const knownMediaRetentionPick = (value: unknown): RetentionPick | undefined =>
-  knownOf(MEDIA_RETENTION_PICKS, value);
 
 export interface UploadRefusal {
   readonly reason: MediaUploadRefusedReason;
@@ -148,56 +137,6 @@ export const imageAttachments = ofKind('image');
 export const videoAttachments = ofKind('video');
 export const voiceAttachments = ofKind('voice');
 export const videoNoteAttachments = ofKind('videonote');
-
-export const isDirectAttachment = (att: { readonly retention?: string }): boolean =>
-  att.retention === MEDIA_DIRECT;
-
-/** The picks offered for a send; `forcedDirect`: the attachment is too large for the server. */
-export function retentionPicks(offer: {
-  forcedDirect?: boolean;
-  direct?: boolean;
-  tiers?: boolean;
-}): RetentionPick[] {
-  if (offer.forcedDirect && offer.direct) return [MEDIA_DIRECT];
-  if (!offer.tiers) return [];
-  return offer.direct ? [...MEDIA_RETENTION_PICKS] : [...MEDIA_RETENTION_TIERS];
-}
-
-/**
- * The pick itself if it is offered, otherwise the strictest one offered: an attachment that was meant to stay off the
- * server is then kept there as briefly as possible.
- */
-export function effectiveRetentionPick(
-  pick: RetentionPick | undefined,
-  offered: readonly RetentionPick[],
-): RetentionPick | undefined {
-  if (pick && offered.includes(pick)) return pick;
-  return pick ? offered.at(-1) : offered[0];
-}
-
-/** For attachments that were picked separately but go out in one message. Null stands for `usual`. */
-export function stricterRetention(
-  one: RetentionPick | null,
-  other: RetentionPick | null,
-  usual: RetentionPick,
-): RetentionPick | null {
-  const strictness = (pick: RetentionPick | null) => MEDIA_RETENTION_PICKS.indexOf(pick ?? usual);
-  return strictness(other) > strictness(one) ? other : one;
-}
-
-/** Whether retention tiers apply to a conversation, named by its "dm:", "group:" or "chan:" reference. */
-export const mediaTierApplies = (ref: string, channelEpochs: boolean): boolean =>
-  ref.startsWith('dm:') || ref.startsWith('group:') || (ref.startsWith('chan:') && channelEpochs);
-
-export const mediaServerCopyEnded = (item: { readonly serverUntil?: number }, now: number): boolean =>
-  item.serverUntil !== undefined && now >= item.serverUntil;
-
-export function forwardRetention(
-  source: RetentionPick | undefined,
-  choice: RetentionPick | undefined,
-): RetentionPick | undefined {
-  return source === undefined || source === '30d' ? choice : source;
-}
 
 export type ForwardMediaStep = 'carry' | 'wait' | 'drop';
 

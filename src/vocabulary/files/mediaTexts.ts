@@ -1,12 +1,7 @@
 import { pad2 } from '../dates/calendar';
 import { MAX_MEDIA_FILE_BYTES } from '../limits';
-import type {
-  MediaOutcome,
-  MediaRequestState,
-  MediaUploadRefusedReason,
-  RetentionPick,
-  UploadRefusal,
-} from './media';
+import type { MediaOutcome, MediaRequestState, MediaUploadRefusedReason, UploadRefusal } from './media';
+import type { RetentionPick } from './retention';
 
 export type FormatBytes = (bytes: number) => string;
 

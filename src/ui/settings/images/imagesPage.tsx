@@ -4,13 +4,13 @@ import { systemClock } from '../../../platform/clock';
 import { useStore } from '../../../state/hooks/useStore';
 import { formatBytes } from '../../../vocabulary/bytes';
 import { relativeSince, relativeUntil } from '../../../vocabulary/dates/timeLabels';
-import { type RetentionPick, retentionPicks } from '../../../vocabulary/files/media';
 import {
   mediaServerUsageText,
   mediaUsageWhereLabel,
   ONLY_COPIES_LOST,
   retentionPickCopy,
 } from '../../../vocabulary/files/mediaTexts';
+import { type RetentionPick, retentionPicks } from '../../../vocabulary/files/retention';
 import { plural } from '../../../vocabulary/plural';
 import { SettingsAction } from '../../controls/settings/SettingsAction';
 import { SettingsItemRow } from '../../controls/settings/SettingsItemRow';

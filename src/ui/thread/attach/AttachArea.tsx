@@ -1,11 +1,8 @@
 import { useEffect } from 'react';
 import { useStore } from '../../../state/hooks/useStore';
 import { createStore, patch } from '../../../state/store';
-import {
-  DEFAULT_MEDIA_RETENTION,
-  MAX_MEDIA_ATTACHMENTS_PER_MSG,
-  type RetentionPick,
-} from '../../../vocabulary/files/media';
+import { MAX_MEDIA_ATTACHMENTS_PER_MSG } from '../../../vocabulary/files/media';
+import { DEFAULT_MEDIA_RETENTION, type RetentionPick } from '../../../vocabulary/files/retention';
 import type { ComposerModel } from '../composer/composerModel';
 import { useConversationFields, useThread, useThreadState } from '../threadContext';
 import { AttachSheet } from './AttachSheet';

@@ -5,7 +5,7 @@ import type { PreparedMedia } from '../../../media/types';
 import { appState } from '../../../platform/appState';
 import { systemClock } from '../../../platform/clock';
 import { announce } from '../../../platform/screen/announce';
-import type { RetentionPick } from '../../../vocabulary/files/media';
+import type { RetentionPick } from '../../../vocabulary/files/retention';
 import { describedBy, keepsFieldFocus } from '../../browserProps';
 import { SpokenHint } from '../../controls/SpokenHint';
 import { createStyles } from '../../createStyles';

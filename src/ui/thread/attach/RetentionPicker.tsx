@@ -1,6 +1,6 @@
 import { View } from 'react-native';
-import type { RetentionPick } from '../../../vocabulary/files/media';
 import { retentionPickCopy } from '../../../vocabulary/files/mediaTexts';
+import type { RetentionPick } from '../../../vocabulary/files/retention';
 import { Choice } from '../../controls/Choice';
 import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';

@@ -1,12 +1,12 @@
 // What can be attached to a message, and what the send button does while something is.
 import { formatBytes } from '../../../vocabulary/bytes';
+import { MAX_MEDIA_ATTACHMENTS_PER_MSG } from '../../../vocabulary/files/media';
 import {
   effectiveRetentionPick,
-  MAX_MEDIA_ATTACHMENTS_PER_MSG,
   mediaTierApplies,
   type RetentionPick,
   retentionPicks,
-} from '../../../vocabulary/files/media';
+} from '../../../vocabulary/files/retention';
 import { MOBILE_FILE_SEND_MAX_BYTES } from '../../../vocabulary/limits';
 import type { Conversation } from '../conversation';
 

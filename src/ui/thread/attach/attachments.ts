@@ -9,13 +9,9 @@ import { toast } from '../../../platform/screen/toast';
 import { createStore, patch } from '../../../state/store';
 import { type ComposerDraft, joinRetention, joinTrays, textDraft } from '../../../state/stores/drafts';
 import type { Mention, ReplyTarget, SendExtras } from '../../../vocabulary/chat/messages';
-import {
-  DEFAULT_MEDIA_RETENTION,
-  MAX_MEDIA_ATTACHMENTS_PER_MSG,
-  type RetentionPick,
-  type UploadRefusal,
-} from '../../../vocabulary/files/media';
+import { MAX_MEDIA_ATTACHMENTS_PER_MSG, type UploadRefusal } from '../../../vocabulary/files/media';
 import { mediaTierFallbackText } from '../../../vocabulary/files/mediaTexts';
+import { DEFAULT_MEDIA_RETENTION, type RetentionPick } from '../../../vocabulary/files/retention';
 import type { Thread } from '../threadContext';
 import {
   type MediaMeans,

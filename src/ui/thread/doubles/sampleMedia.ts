@@ -11,12 +11,8 @@ import { createFakeSecureStore } from '../../../platform/doubles/secureStore';
 import { createListeners } from '../../../platform/listeners';
 import type { Folder } from '../../../platform/storage/files';
 import { createStore } from '../../../state/store';
-import {
-  type Attachment,
-  DEFAULT_MEDIA_RETENTION,
-  type MediaUnavailableReason,
-  type RetentionPick,
-} from '../../../vocabulary/files/media';
+import type { Attachment, MediaUnavailableReason } from '../../../vocabulary/files/media';
+import { DEFAULT_MEDIA_RETENTION, type RetentionPick } from '../../../vocabulary/files/retention';
 import type { Friend } from '../../../vocabulary/people/people';
 import type { ConversationMedia } from '../conversation';
 

@@ -4,10 +4,10 @@ import { patch } from '../../../state/store';
 import {
   type Attachment,
   imageAttachments,
-  isDirectAttachment,
   isKnownAttachmentKind,
   MAX_MEDIA_ATTACHMENTS_PER_MSG,
 } from '../../../vocabulary/files/media';
+import { isDirectAttachment } from '../../../vocabulary/files/retention';
 import { createStyles } from '../../createStyles';
 import { space } from '../../theme';
 import type { ThreadMessage } from '../conversation';

@@ -1,6 +1,7 @@
 import { patch } from '../../../state/store';
 import { pendingNonceOf } from '../../../vocabulary/chat/pendingRows';
-import { imageAttachments, isDirectAttachment } from '../../../vocabulary/files/media';
+import { imageAttachments } from '../../../vocabulary/files/media';
+import { isDirectAttachment } from '../../../vocabulary/files/retention';
 import { drawnAttachments } from '../media/MediaAlbum';
 import { useThread, useThreadState } from '../threadContext';
 import { Lightbox } from './Lightbox';
