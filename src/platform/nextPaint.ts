@@ -1,7 +1,7 @@
 import { nextTask } from './nextTask';
 
 /** Longer than any screen takes between two repaints; a page that was covered meanwhile has none. */
-const NO_PICTURE_MS = 100;
+const NO_PAINT_MS = 100;
 
 /** Runs `work` just before the next repaint, or soon where there is none because the page is hidden. */
 export function beforeNextPaint(work: () => void): void {
@@ -15,7 +15,7 @@ export function beforeNextPaint(work: () => void): void {
     work();
   };
   const frame = requestAnimationFrame(run);
-  const timer = setTimeout(run, NO_PICTURE_MS);
+  const timer = setTimeout(run, NO_PAINT_MS);
 }
 
 /** Runs `work` when the next repaint is on its way to the screen. */

@@ -35,7 +35,7 @@ export function arrival<T>(work: () => T): T {
 const forScreens = new WeakMap<Subscribe, Subscribe>();
 
 /** A store's `subscribe` for use by screens; the same function each time. */
-export function oncePerPicture(subscribe: Subscribe): Subscribe {
+export function oncePerPaint(subscribe: Subscribe): Subscribe {
   let own = forScreens.get(subscribe);
   if (!own) {
     own = (listener) => {

@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from 'react';
-import { oncePerPicture } from '../batchedUpdates';
+import { oncePerPaint } from '../batchedUpdates';
 import type { Store } from '../store';
 
 type Readable<T> = Pick<Store<T>, 'get' | 'subscribe'>;
@@ -13,5 +13,5 @@ export function useStore<T, S>(store: Readable<T>, select: (value: T) => S): S;
 export function useStore<T, S>(store: Readable<T>, select?: (value: T) => S): T | S {
   // A new function at each render makes React read the store again when a hidden screen returns.
   const read = () => (select ? select(store.get()) : store.get());
-  return useSyncExternalStore(oncePerPicture(store.subscribe), read, read);
+  return useSyncExternalStore(oncePerPaint(store.subscribe), read, read);
 }
