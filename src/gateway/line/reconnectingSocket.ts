@@ -1,6 +1,6 @@
 import type { Cancel, Clock } from '../../platform/clock';
 import { log } from '../../platform/log';
-import { abandonSocket, type Socket, type SocketOpener } from '../../platform/network/socket';
+import type { Socket, SocketOpener } from '../../platform/network/socket';
 import { jsonObject } from '../../vocabulary/jsonObject';
 import type { Frame } from '../contracts';
 
@@ -170,7 +170,6 @@ export class ReconnectingSocket {
       this.ping();
     };
     socket.onMessage = (text) => this.receive(text);
-    socket.onError = () => socket.close();
     socket.onClose = () => {
       log.info(`[${name}] close`);
       this.lose(this.retryMs);
@@ -249,6 +248,8 @@ export class ReconnectingSocket {
     this.pings = [];
     const { socket } = this;
     this.socket = null;
-    if (socket) abandonSocket(socket);
+    if (!socket) return;
+    socket.onOpen = socket.onMessage = socket.onClose = null;
+    socket.close();
   }
 }

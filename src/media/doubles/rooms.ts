@@ -78,7 +78,6 @@ export function createFakeRooms(delay: () => Promise<void> = async () => {}): (u
       onOpen: null,
       onMessage: null,
       onClose: null,
-      onError: null,
     };
     queueMicrotask(() => {
       if (state !== 'connecting') return;

@@ -7,7 +7,6 @@ export class FakeSocket implements Socket {
   onOpen: (() => void) | null = null;
   onMessage: ((text: string) => void) | null = null;
   onClose: (() => void) | null = null;
-  onError: (() => void) | null = null;
   /** Every text written, oldest first. */
   readonly sent: string[] = [];
 

@@ -10,9 +10,8 @@ export interface Socket {
   close(): void;
   onOpen: (() => void) | null;
   onMessage: ((text: string) => void) | null;
-  /** Comes once, also after a connection that never opened. */
+  /** Comes once, also after an error or a connection that never opened. */
   onClose: (() => void) | null;
-  onError: (() => void) | null;
 }
 
 /** Opens a connection at once; throws for an address that can't be one. */
@@ -29,7 +28,6 @@ interface StandardSocket {
   onopen: unknown;
   onmessage: unknown;
   onclose: unknown;
-  onerror: unknown;
 }
 
 export function wrapSocket(raw: StandardSocket): Socket {
@@ -45,25 +43,13 @@ export function wrapSocket(raw: StandardSocket): Socket {
     onOpen: null,
     onMessage: null,
     onClose: null,
-    onError: null,
   };
   raw.onopen = () => socket.onOpen?.();
   raw.onmessage = ({ data }: { data: unknown }) => {
     if (typeof data === 'string') socket.onMessage?.(data);
   };
   raw.onclose = () => socket.onClose?.();
-  raw.onerror = () => socket.onError?.();
   return socket;
-}
-
-/** Closes a socket of which nobody is to hear again. */
-export function abandonSocket(socket: Socket): void {
-  socket.onOpen = socket.onMessage = socket.onClose = socket.onError = null;
-  try {
-    socket.close();
-  } catch {
-    // The socket is gone either way.
-  }
 }
 
 /** How long a socket that was opened ahead waits to be used. */
