@@ -72,6 +72,17 @@ test('push messages that come after a burst, or after an edit, bring back nothin
   expect(system.told).toMatchObject([{ body: 'Lunch?' }]);
 });
 
+test('the newest text shows, also if an older one of the same burst said the same', async () => {
+  const { clock, system, display } = setUp();
+  const say = (body: string) => display.scheduleMessageNotification('dm:ann', { title: 'Ann', body });
+  say('ok');
+  say('wait');
+  await clock.advance(6000);
+  say('ok');
+  await clock.advance(1500);
+  expect(system.told.map(({ body }) => body)).toEqual(['wait', 'ok']);
+});
+
 test('a call of which the service worker has told gets the caller’s name without another sound, and can still be declined', async () => {
   const { system, display } = setUp();
   const decline = { url: 'https://chat.example.org/call/decline', body: {} };

@@ -418,6 +418,19 @@ test('a probe holds ordinary frames back until the line has answered, and replac
   expect(await lost).toBe(false);
 });
 
+test('a server that never answers pings gets what the person writes after coming back, too', async () => {
+  const { client, clock, sockets, last, written } = setUp();
+  client.connect();
+  last().accept();
+  client.send({ type: 'hello', sessionToken: 't' });
+  client.markAuthenticated();
+  client.restoreOutbox([]);
+  client.networkReturned();
+  client.send(message('Hi'));
+  await clock.advance(60_000);
+  expect([written(), sockets.length]).toEqual([['dm-send'], 1]);
+});
+
 test('a slow line gets three times the time of its last answer for the next one', async () => {
   const { client, clock, sockets, last } = setUp();
   client.connect();
