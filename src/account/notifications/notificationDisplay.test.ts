@@ -83,6 +83,21 @@ test('the newest text shows, also if an older one of the same burst said the sam
   expect(system.told.map(({ body }) => body)).toEqual(['wait', 'ok']);
 });
 
+test('a message that the page takes for told, since the clocks differ, makes its sound with its push message', async () => {
+  const { clock, system, display: page } = setUp();
+  const worker = createNotificationDisplay(system.inWorker(), clock);
+  await worker.displayMessageNotification('dm:ann', 'Ann', 'Hi');
+  await clock.advance(10_000);
+  page.scheduleMessageNotification('dm:ann', {
+    title: 'Ann',
+    body: 'Call me',
+    sentAt: clock.now() - 180_000,
+  });
+  await clock.advance(1500);
+  await worker.displayMessageNotification('dm:ann', 'Ann', 'Call me');
+  expect(system.told.at(-1)).toMatchObject({ body: 'Call me', silent: false });
+});
+
 test('a call of which the service worker has told gets the caller’s name without another sound, and can still be declined', async () => {
   const { system, display } = setUp();
   const decline = { url: 'https://chat.example.org/call/decline', body: {} };

@@ -147,9 +147,10 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
             workerTimes(alert.id).some((at) => at > sentAt - AT_ONCE_MS);
       const { at = 0, standsFor = [] } = shown ?? {};
       const age = clock.now() - at;
-      const says = older ? standsFor.at(-1) === text : standsFor.includes(text);
+      const says = older ? shown?.body === noticeLine(alert.body) : standsFor.includes(text);
       if (shown ? says && (isTold || age < windowMs) : isTold) return null;
-      return { silent: isTold || age < AT_ONCE_MS };
+      // Where the clocks differ, the page may be wrong about that. Then the push message still makes its sound.
+      return isTold ? { silent: true, at, standsFor } : { silent: age < AT_ONCE_MS };
     });
   };
 
