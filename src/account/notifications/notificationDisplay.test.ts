@@ -111,6 +111,13 @@ test('a call of which the service worker has told gets the caller’s name witho
   ]);
 });
 
+test('a call whose end a stopped page hears right after it makes no sound', async () => {
+  const { system, display } = setUp();
+  void display.displayRinging('Ann', 'is calling…', 'a');
+  await display.cancelRinging();
+  expect(system.told).toEqual([]);
+});
+
 test('an edited message is told in its new words, with no other sound', async () => {
   const { clock, system, display } = setUp();
   const news = (body: string) => ({ title: 'Ann', body, messageId: 'one' });

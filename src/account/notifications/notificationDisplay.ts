@@ -117,6 +117,8 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
   const delayed = new Map<NotificationTag, DelayedAlert>();
   /** The message that each notification shows, or will show in a moment. */
   const shows = new Map<NotificationTag, string | undefined>();
+  /** Whether a call rings, as far as the page has heard. */
+  let isRinging = false;
   let oldChannelDeleted = false;
   // One after another, so that a cancel never comes before the display it is meant for.
   const { run } = createOpQueue(() => {});
@@ -258,15 +260,22 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
     },
 
     /** For a call that rings where the phone has no ringer of its own. */
-    displayRinging: (name: string, line: string, callTag?: string) =>
-      run(() =>
+    displayRinging(name: string, line: string, callTag?: string) {
+      isRinging = true;
+      return run(() =>
         display(CALLS, { id: RINGING, title: name, body: line }, { callTag }, (shown) => {
+          // A page that the system had stopped hears of an old call and its end at once.
+          if (!isRinging) return null;
           // The service worker may have told of the call already, but doesn't know who is calling.
           const silent = callTag !== undefined && shown?.callTag === callTag;
           return { silent, decline: silent ? shown?.decline : undefined };
         }),
-      ),
-    cancelRinging: () => run(() => system.cancel(RINGING)),
+      );
+    },
+    cancelRinging() {
+      isRinging = false;
+      return run(() => system.cancel(RINGING));
+    },
 
     /** Shown for each call, however soon it follows the last. Cleared together with the messages. */
     displayMissedCall(userId: string, name: string) {
