@@ -60,6 +60,23 @@ test('a notification goes with its message, or shows what else is unread without
   expect(await told()).toEqual([]);
 });
 
+test('a deleted message is gone also where the service worker told of it and a stopped page hears of both at once', async () => {
+  const { clock, system, display: page } = setUp();
+  const worker = createNotificationDisplay(system.inWorker(), clock);
+  const news = (body: string) => ({ title: 'Ann', body, messageId: body });
+  const deleteLate = async (body: string, left?: string) => {
+    await worker.displayMessageNotification('dm:ann', 'Ann', body);
+    page.scheduleMessageNotification('dm:ann', news(body));
+    page.replaceMessageNotification(body, left ? news(left) : undefined);
+    await clock.advance(1500);
+    return system.shown.get('dm:ann')?.body;
+  };
+  expect(await deleteLate('oops')).toBeUndefined();
+  page.scheduleMessageNotification('dm:ann', news('Hi'));
+  await clock.advance(1500);
+  expect(await deleteLate('oops', 'Hi')).toBe('Hi');
+});
+
 test('push messages that come after a burst, or after an edit, bring back nothing older', async () => {
   const { clock, system, display: page } = setUp();
   const worker = createNotificationDisplay(system.inWorker(), clock);

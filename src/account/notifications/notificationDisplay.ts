@@ -214,7 +214,9 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
     shows.set(id, messageId);
     return run(() =>
       display(MESSAGES, alert, { silent: true }, (shown) =>
-        shown ? { at: shown.at, standsFor: [...(shown.standsFor ?? []), textOf(alert)] } : null,
+        shown && shown.body !== noticeLine(body)
+          ? { at: shown.at, standsFor: [...(shown.standsFor ?? []), textOf(alert)] }
+          : null,
       ),
     );
   };
@@ -238,7 +240,11 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
       for (const [tag, { messageId }] of [...delayed]) {
         if (messageId !== staleId) continue;
         if (news && news.messageId !== shows.get(tag)) scheduleMessage(tag, news);
-        else stopDelayed(tag);
+        else {
+          stopDelayed(tag);
+          // The service worker may have told of it already.
+          shows.set(tag, staleId);
+        }
       }
       for (const [tag, messageId] of shows) {
         if (messageId === staleId) void (news ? showInPlace(tag, news) : cancelMessage(tag));
