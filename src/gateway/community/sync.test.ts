@@ -292,6 +292,14 @@ describe('members', () => {
     expect(asked('community-roster-req')).toBe(4);
   });
 
+  test('are asked for after each break until the first answer', () => {
+    sync.api.requestRoster('c');
+    for (const count of [2, 3]) {
+      sync.handle({ type: 'auth-ok', features: FEATURES });
+      expect(asked('community-roster-req')).toBe(count);
+    }
+  });
+
   test('of a company are asked for right after a break: their roles decide who can approve what', () => {
     list(community('c', { kind: 'company' }));
     roster(member('ann'));

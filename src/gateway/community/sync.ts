@@ -321,7 +321,7 @@ export function createCommunitySync(options: CommunitySyncOptions) {
       threads.onAuthOk(features);
       // The answers to these requests were lost with the connection, and somebody still waits for them.
       for (const code of [...peeks.keys()]) peek(code);
-      rosterAsks.clear();
+      for (const id of rosterAsks.keys()) askRoster(id);
       overridesAsks.clear();
       const last = channels.lastActive();
       for (const id of rosters.keys()) {
