@@ -51,6 +51,23 @@ test('a file that the browser has deleted can be downloaded again', async () => 
   expect(heard).toHaveBeenCalledOnce();
 });
 
+test('a downloaded picture for which the disk has no room can be seen all the same', async () => {
+  vi.spyOn(folder, 'write').mockRejectedValue(new DOMException('Full', 'QuotaExceededError'));
+  const download = async (item: MediaRef) => {
+    const scratch = createScratch(folder, picture.size);
+    await scratch.write(new Uint8Array(await picture.arrayBuffer()));
+    await store.intake().finalize(item, scratch, 'received');
+    await scratch.discard();
+  };
+  await expect(download(file('b'))).rejects.toThrow('Full');
+  for (const end of [() => store.deleteLocal(image('a')), store.forget, () => store.clear('received')]) {
+    await download(image('a'));
+    expect((await store.localFile(image('a'), 'received'))?.size).toBe(picture.size);
+    await end();
+    expect(store.hasLocal(image('a'), 'received')).toBe(false);
+  }
+});
+
 test('what can’t be kept or shown is refused', async () => {
   for (const [what, item, contents] of [
     ['a type that no app sends', image('a', 'image/bmp'), picture],

@@ -2,7 +2,7 @@
 // unsent, so that a report can still show them.
 import type { Clock } from '../../platform/clock';
 import { createListeners } from '../../platform/listeners';
-import type { Folder } from '../../platform/storage/files';
+import { type Folder, isDiskFull } from '../../platform/storage/files';
 import { Signal } from '../../state/signal';
 import { DAY_MS } from '../../vocabulary/dates/calendar';
 import {
@@ -23,6 +23,8 @@ import { MAX_PIXELS, pixelsOf } from './pixels';
 /** An unsent picture is refused for this long only: another message may show the same one. */
 const IMAGE_REFUSED_MS = 15 * 60_000;
 const MAX_UNSENT_IDS = 5000;
+/** A few screens of pictures. */
+const MAX_UNSTORED = 30;
 /** More than any message holds. */
 const MAX_UNSENT_AT_ONCE = 64;
 
@@ -59,6 +61,8 @@ export function createMediaStore({ media, clock }: MediaStoreHosts): AccountMedi
   const partialListeners = createListeners<void>();
   /** When each item was unsent, by media id. */
   const unsent = new Map<string, number>();
+  /** Downloaded pictures for which the disk has no room, by path: they can be seen all the same. */
+  const unstored = new Map<string, Blob>();
   const signal = new Signal();
   let life = 0;
   let opening: Promise<void> | null = null;
@@ -74,26 +78,30 @@ export function createMediaStore({ media, clock }: MediaStoreHosts): AccountMedi
     const name = fileNameOf(item);
     if (!name) return null;
     const other = bucket === 'own' ? 'received' : 'own';
-    return [`${bucket}/${name}`, `${other}/${name}`].find((path) => media().stat(path)) ?? null;
+    const isHere = (path: string) => unstored.has(path) || media().stat(path);
+    return [`${bucket}/${name}`, `${other}/${name}`].find(isHere) ?? null;
   };
 
   /** The file with the type that the sender gave it, which the disk doesn't know. */
   const open = async (path: string | null, { mime }: MediaRef): Promise<Blob | null> => {
     const found =
       path &&
-      (await media()
-        .blob(path)
-        .catch(() => null));
+      (await (unstored.get(path) ??
+        media()
+          .blob(path)
+          .catch(() => null)));
     // The browser has deleted the file, so screens have to offer its download again.
     if (path && !found && !media().stat(path)) signal.changed();
     return found ? found.slice(0, found.size, mime) : null;
   };
 
-  const remove = (path: string) =>
-    media()
+  const remove = (path: string) => {
+    unstored.delete(path);
+    return media()
       .delete(path)
       .then(() => signal.changed())
       .catch(() => {});
+  };
 
   const wasUnsent = ({ mediaId, kind }: MediaRef) => {
     const at = unsent.get(mediaId);
@@ -137,7 +145,15 @@ export function createMediaStore({ media, clock }: MediaStoreHosts): AccountMedi
     };
     return {
       put: (item, contents, bucket) => take(item, bucket, contents, (path) => media().write(path, contents)),
-      finalize: async (item, file, bucket) => take(item, bucket, await file.finish(), file.moveTo),
+      async finalize(item, file, bucket) {
+        const contents = await file.finish();
+        await take(item, bucket, contents, (path) =>
+          file.moveTo(path).catch((error) => {
+            if (item.kind !== 'image' || !isDiskFull(error)) throw error;
+            remember(unstored, path, contents, MAX_UNSTORED);
+          }),
+        );
+      },
       async receive(transferId, file) {
         if (!MEDIA_ID_RE.test(transferId)) throw new StoreRefusal('invalid transfer id');
         await keep(RELAYED + transferId, file.moveTo);
@@ -248,6 +264,7 @@ export function createMediaStore({ media, clock }: MediaStoreHosts): AccountMedi
     stats: () => ({ own: countOf('own/'), received: countOf('received/') }),
     async clear(bucket) {
       const cleared = countOf(`${bucket}/`);
+      unstored.clear();
       if (bucket === 'received') await clearPartials();
       await media()
         .deleteAll(`${bucket}/`)
@@ -260,6 +277,7 @@ export function createMediaStore({ media, clock }: MediaStoreHosts): AccountMedi
     async forget() {
       life++;
       unsent.clear();
+      unstored.clear();
       names.clear();
       await media().deleteAll('');
       signal.changed();
