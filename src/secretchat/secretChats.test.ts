@@ -392,6 +392,7 @@ test.each(['has put its keys aside', 'has stopped trusting the server'])(
   'a thief who starts fresh and lets in a phone that %s reads nothing from before, and names no friend',
   async (why) => {
     const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+    const stranger = await people.settled('Cid');
     await people.letIn(ada).then((tablet) => tablet.end());
     void ada.chats.sending.send(ben.id, 'before');
     await allRead(['before'], [ben, ada.id], [ada, ben.id]);
@@ -425,7 +426,8 @@ test.each(['has put its keys aside', 'has stopped trusting the server'])(
     await people.until('the thief is back', () => people.isReady(thief));
     thief.chats.threads.open(ben.id);
     await people.until('the thief knows the other one', () => thief.chats.sendBlock(ben.id) === null);
-    await people.outcome(thief.identity.contacts.setVerified(ben.id, true));
+    await people.outcome(thief.identity.contacts.fetch(stranger.id));
+    for (const { id } of [ben, stranger]) await people.outcome(thief.identity.contacts.setVerified(id, true));
 
     ada.connect();
     await people.clock.advance(5000);
@@ -433,6 +435,8 @@ test.each(['has put its keys aside', 'has stopped trusting the server'])(
     ada.chats.threads.open(ben.id);
     await people.until('Ada is told', () => ada.chats.sendBlock(ben.id) === 'peer-changed');
     await people.outcome(ada.identity.contacts.acceptChange(ben.id));
+    await people.outcome(ada.identity.contacts.fetch(stranger.id));
+    expect(ada.identity.state.contacts.get(stranger.id)?.pin?.verified).toBe(false);
     await people.clock.advance(3 * 60_000);
     expect(thief.reads(ben.id).filter((text) => !text.startsWith('['))).toEqual([]);
     expect(ada.identity.state.alerts).toMatchObject([{ kind: 'keys-changed' }]);
