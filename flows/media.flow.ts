@@ -67,6 +67,9 @@ test('a friend’s pictures, video and file are seen, paged through, played and 
   await ada.evaluate(() => document.exitFullscreen());
   await button(ada, /^Play video Ice.webm/).waitFor();
   await button(ada, 'Download Plan.txt').click();
+  // Texts aren't shown but saved.
+  await savedBy(ada, () => button(ada, 'Open Plan.txt').click());
+  await ada.getByTestId('media-file-card').getByText('Saved to your device.').waitFor();
   expect(await savedBy(ada, () => button(ada, 'Save to… Plan.txt').click())).toEqual({
     name: 'Plan.txt',
     bytes: 11,

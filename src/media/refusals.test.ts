@@ -9,10 +9,14 @@ import {
 
 test('only files and profile pictures that fail show a notice', async () => {
   const showNotice = vi.fn();
-  const outcome: { file: FileSendRefusal | null; avatar: AvatarRefusal | null; opens: boolean } = {
+  const outcome: {
+    file: FileSendRefusal | null;
+    avatar: AvatarRefusal | null;
+    opens: 'opened' | 'saved' | null;
+  } = {
     file: null,
     avatar: null,
-    opens: true,
+    opens: 'opened',
   };
   let holdsFile = true;
   const files = {
@@ -33,13 +37,17 @@ test('only files and profile pictures that fail show a notice', async () => {
   };
   await tryAll();
   expect(showNotice).not.toHaveBeenCalled();
-  Object.assign(outcome, { file: 'too-large', avatar: 'expired', opens: false });
+  Object.assign(outcome, { file: 'too-large', avatar: 'expired', opens: null });
   await tryAll();
   expect(showNotice.mock.calls.flat()).toEqual([
     'Files must be under 10 MB to send from a phone.',
     'No app on this phone can open that file.',
     'That took too long — try again.',
   ]);
+  Object.assign(outcome, { opens: 'saved' });
+  await dmFilesWith('ann', files, showNotice).onOpen('t');
+  expect(showNotice).toHaveBeenLastCalledWith('Saved to your device.');
+  Object.assign(outcome, { opens: null });
   holdsFile = false;
   await dmFilesWith('ann', files, showNotice).onOpen('t');
   expect(showNotice).toHaveBeenLastCalledWith("That file isn't on this phone any more.");

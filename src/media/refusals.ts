@@ -28,8 +28,8 @@ export interface MobileFiles {
   saveIncoming(transferId: string): void;
   declineIncoming(transferId: string): void;
   cancel(transferId: string): void;
-  /** False when the file isn't on this phone, or no app can open it. */
-  open(transferId: string): Promise<boolean>;
+  /** Null when the file isn't on this phone, or no app can open it. */
+  open(transferId: string): Promise<'opened' | 'saved' | null>;
   /** Gives the notice to show; null for none. */
   saveToDevice(transferId: string): Promise<string | null>;
   removeLocal(transferId: string): Promise<void>;
@@ -73,7 +73,9 @@ export const dmFilesWith = (userId: string, files: MobileFiles, showNotice: Show
   onDecline: files.declineIncoming,
   onCancel: files.cancel,
   async onOpen(transferId: string) {
-    if (await files.open(transferId)) return;
+    const outcome = await files.open(transferId);
+    if (outcome === 'saved') showNotice(SAVE_NOTICES.saved);
+    if (outcome) return;
     // The file may have been saved on another device of the account only.
     const isHere = files.holdsFile(transferId);
     showNotice(isHere ? 'No app on this phone can open that file.' : SAVE_NOTICES.unavailable);

@@ -39,8 +39,8 @@ export interface MediaClient {
   subscribe(listener: () => void): Unsubscribe;
   isLocal(attachment: Attachment, senderId: string): boolean;
   fileOf(attachment: Attachment, senderId: string): Promise<Blob | null>;
-  /** False when the item isn't on this device, or nothing can show it. */
-  open(attachment: Attachment, senderId: string): Promise<boolean>;
+  /** Null when the item isn't on this device, or nothing can show it. */
+  open(attachment: Attachment, senderId: string): Promise<'opened' | 'saved' | null>;
   save(attachment: Attachment, senderId: string): Promise<SaveOutcome>;
   /** The name in the message, or the one that this device remembers for a Direct-only item. */
   nameOf(attachment: Attachment): string;

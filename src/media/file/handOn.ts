@@ -2,15 +2,14 @@ import { log } from '../../platform/log';
 import { openFile, saveFile } from '../../platform/storage/saveAndShare';
 import { exportName, type SaveOutcome, viewType } from '../../vocabulary/files/handingOn';
 
-/** Opens the file in another app or the browser; false when there is no file, or nothing that can show it. */
-export function showFile(file: Blob | null, name: string, mime: string): boolean {
-  if (!file) return false;
+/** Opens or saves the file, as is safe; null when there is no file, or nothing that can show it. */
+export function showFile(file: Blob | null, name: string, mime: string): 'opened' | 'saved' | null {
+  if (!file) return null;
   try {
-    openFile(file, exportName(name, mime), viewType(name, mime));
-    return true;
+    return openFile(file, exportName(name, mime), viewType(name, mime));
   } catch (error) {
     log.warn('[file] nothing could open that file', error);
-    return false;
+    return null;
   }
 }
 

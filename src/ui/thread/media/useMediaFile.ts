@@ -24,7 +24,8 @@ export function useMediaFile(attachment: Attachment, senderId: string) {
     },
     cancel: file.cancel,
     async open() {
-      if (await client.open(attachment, senderId)) return setNote(null);
+      const outcome = await client.open(attachment, senderId);
+      if (outcome) return setNote(outcome === 'saved' ? SAVE_NOTICES.saved : null);
       // The browser may have deleted the file.
       const isHere = client.isLocal(attachment, senderId);
       setNote(isHere ? 'No app on this phone can open this file.' : SAVE_NOTICES.unavailable);
