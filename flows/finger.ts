@@ -17,6 +17,8 @@ export async function fingerOn(page: Page) {
       ...(at && { timestamp: at }),
     });
   const placeOf = async (what: Locator) => {
+    // Waits until it stands still: a sheet slides in.
+    await what.hover({ trial: true });
     const { x, y, width, height } = (await what.boundingBox())!;
     return { x: x + width / 2, y: y + height / 2 };
   };
