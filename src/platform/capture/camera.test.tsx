@@ -48,27 +48,24 @@ test('a recording ends by itself before it is too large, and when the camera clo
 });
 
 test('a recording ends when the phone is turned, and leaves out the picture that has another size', async () => {
+  // Other tests would change the size of the browser's own camera.
+  const canvas = Object.assign(document.createElement('canvas'), { width: 320, height: 240 });
+  const drawing = setInterval(() => canvas.getContext('2d')!.fillRect(0, 0, 320, 320), 50);
+  vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockResolvedValueOnce(canvas.captureStream());
   const camera = await openCamera('back');
-  const live = document.createElement('video');
-  live.muted = true;
-  live.srcObject = camera.stream;
-  await live.play();
-  const size = async (width: number, height: number) => {
-    await camera.stream.getVideoTracks()[0]!.applyConstraints({ width, height });
-    while (live.videoWidth !== width)
-      await new Promise((done) => live.addEventListener('resize', done, { once: true }));
-  };
-  // Small enough to be encoded at once.
-  await size(320, 240);
   const starting = nextRecorder();
   const recording = await camera.record({ sound: false, maxBytes: 64_000_000 });
+  const recorder = await starting;
   // The first one holds no picture yet.
-  for (let pieces = 0; pieces < 3; pieces++) await nextPiece(await starting);
-  await size(240, 320);
-  screen.orientation.dispatchEvent(new Event('change'));
+  for (let pieces = 0; pieces < 3; pieces++) await nextPiece(recorder);
+  Object.assign(canvas, { width: 240, height: 320 });
+  // The phone tells of the turn before the recording takes another piece.
+  const turn = () => screen.orientation.dispatchEvent(new Event('change'));
+  recorder.addEventListener('dataavailable', turn, { capture: true, once: true });
   const player = document.createElement('video');
   player.muted = true;
   player.src = URL.createObjectURL(await recording.video);
+  clearInterval(drawing);
   camera.close();
   await player.play();
   await expect.poll(() => player.ended).toBe(true);
