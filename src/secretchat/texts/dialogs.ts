@@ -117,7 +117,7 @@ function safetyText(request: Request<'verify' | 'accept' | 'repin'>, name = ''):
 
 function leaveDetail({ lastDevice, recoveryKey }: Request<'leave'>): string {
   if (!lastDevice)
-    return 'This phone will no longer be able to read your secret chats, older messages included. Your other devices keep them.';
+    return 'This phone will no longer be able to read your secret chats, older messages included. Your other devices keep what they can read now.';
   const after = recoveryKey ? 'only your recovery key brings them back' : 'they can only be started fresh';
   return `This is the only device that can read your secret chats. Afterwards ${after}, and your contacts will see that your safety number changed.`;
 }
