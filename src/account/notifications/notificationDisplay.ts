@@ -215,7 +215,7 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
     return run(() =>
       display(MESSAGES, alert, { silent: true }, (shown) =>
         shown && shown.body !== noticeLine(body)
-          ? { at: shown.at, standsFor: [...(shown.standsFor ?? []), textOf(alert)] }
+          ? { at: shown.at, standsFor: [...(shown.standsFor ?? []), textOf(shown), textOf(alert)] }
           : null,
       ),
     );
