@@ -33,6 +33,7 @@ export async function startPractice({ concerns, startsAt = Date.now() }: Practic
     const frames: Frame[] = [];
     socket.on('message', (data) => frames.push(JSON.parse(String(data))));
     await new Promise((open) => socket.once('open', open));
+    const closed = new Promise((done) => socket.once('close', done));
     const send = (type: string, fields: Fields = {}) => socket.send(JSON.stringify({ type, ...fields }));
     /** Waits for the next frame of a type that fits; the frames before it are dropped. */
     // biome-ignore lint/suspicious/noExplicitAny: a test says by its expectation what a frame holds
@@ -51,7 +52,7 @@ export async function startPractice({ concerns, startsAt = Date.now() }: Practic
         return frames.splice(0, at + 1);
       }, OFTEN);
     };
-    return { send, next, settle, close: () => socket.close(), breakLine: () => socket.terminate() };
+    return { send, next, settle, closed, close: () => socket.close(), breakLine: () => socket.terminate() };
   }
 
   async function join(name: string) {

@@ -64,6 +64,14 @@ test('a device that hung up on a dead connection, and comes again, is there only
   expect(await ada.next('peer-left')).toMatchObject({ id: before.id });
 });
 
+test('a join that arrives late, from a connection that was given up, has the device come again', async () => {
+  const givenUp = await practice.connect();
+  const ben = await enter('ben');
+  givenUp.send('join', { room: 'attic', name: 'ben', clientId: 'ben' });
+  // Otherwise Ben's phone would go on waiting in a room that no longer counts it.
+  await ben.closed;
+});
+
 test('only the people of a call can enter its room, and whoever loses that right is removed', async () => {
   const { world, userId } = practice;
   const club = [...communitiesIn(world).values()].find(({ name }) => name === 'Lakeside Club')!;

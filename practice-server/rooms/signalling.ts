@@ -126,6 +126,9 @@ const serveRoom: SocketKind = (line, hub) => {
       else if (before.lostAt === undefined) {
         tellOthers(before, { type: 'peer-reconnecting', id: before.id }, hub);
       }
+      // After an outage, the join on a connection that was given up may arrive last. The device is on the other one, and
+      // joins again once that is closed.
+      before.line.close();
     }
     const others = othersIn(peer, hub);
     if (others.length >= MAX_PEERS_PER_ROOM) return line.send({ type: 'rejected', reason: 'full' });
