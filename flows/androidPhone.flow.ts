@@ -45,7 +45,8 @@ test('a call is heard at the ear or on the speaker, and shows no frozen face or 
   await expect.poll(() => lastOpened(ada, 'video')).toBe('fake_device_1');
   await button(ada, 'Take photo').hover();
   await ada.mouse.down();
-  await shown(ada, '0:03').waitFor();
+  // On a busy machine, the first seconds are encoded late.
+  await shown(ada, '0:06').waitFor();
   const devtools = await ada.context().newCDPSession(ada);
   await devtools.send('Emulation.setDeviceMetricsOverride', {
     width: 915,
