@@ -8,6 +8,9 @@ import { useKeptPlace } from './keptPlace';
 /** Estimated height of a row that isn't rendered yet. */
 const ROW = 64;
 
+/** Rows this many screens further down are removed again: each row slows down every change of the page. */
+const KEPT_SCREENS = 4;
+
 interface RowListProps<Row>
   extends Pick<
     ScrollViewProps,
@@ -24,7 +27,7 @@ interface RowListProps<Row>
   readonly empty?: ReactNode;
 }
 
-/** A list that renders its first rows at once and the others when the person scrolls near them. */
+/** A list that renders its first rows at once and the others while the person is near them or below. */
 export function RowList<Row>({ name, rows, keyOf, drawRow, header, empty, ...scroller }: RowListProps<Row>) {
   const { height } = useWindowDimensions();
   const { startsAt, onScroll, ...place } = useKeptPlace(name);
@@ -40,7 +43,7 @@ export function RowList<Row>({ name, rows, keyOf, drawRow, header, empty, ...scr
         onScroll={(event) => {
           onScroll(event);
           const next = downTo(event.nativeEvent.contentOffset.y + height);
-          if (next > reach) setReach(next + downTo(0));
+          if (next > reach || reach > next + KEPT_SCREENS * downTo(0)) setReach(next + downTo(0));
         }}
       >
         {header}
