@@ -137,6 +137,21 @@ test('a message passed off as one from before this phone shows nothing, and give
   await people.until('it is read after all', () => ada.reads(ben.id).join() === 'one,two');
 });
 
+test('a message that the server names several times, at other times too, stands there once', async () => {
+  const people = createPeople();
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  void ben.chats.sending.send(ada.id, 'Please pay 100');
+  await people.until('it is read', () => ada.news.length === 1);
+  people.lies.lie('dm-history', (frame) => {
+    const messages = frame.messages as { readonly ts: number }[];
+    const later = messages.map((message) => ({ ...message, ts: message.ts + 1000 }));
+    return [{ ...frame, messages: [...messages, ...messages, ...later] }];
+  });
+  ada.chats.threads.open(ben.id);
+  await people.clock.advance(5000);
+  expect(ada.reads(ben.id)).toEqual(['Please pay 100']);
+});
+
 test('made-up keys are told apart from those that came and went before anybody saw them', async () => {
   const people = createPeople();
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];

@@ -31,6 +31,13 @@ const newestFirst = (threads: readonly SecretThreadSummary[]): readonly SecretTh
 const isCounted = (row: Pick<SecretDmRow, 'fromUserId' | 'envelope'>, peerId: string): boolean =>
   row.fromUserId === peerId && (row.envelope ? headerOf(row.envelope.header)?.kind : undefined) !== 'control';
 
+/** A server that lies may name a message several times, as if it had been written again. */
+function eachOnce(rows: readonly SecretDmRow[]): readonly SecretDmRow[] {
+  const ids = new Set<string>();
+  const first = rows.filter(({ id }) => ids.size < ids.add(id).size);
+  return first.length < rows.length ? first : rows;
+}
+
 export class SecretThreads {
   /** The thread on the screen; others are requested when they are opened. */
   private openPeer: string | null = null;
@@ -156,7 +163,7 @@ export class SecretThreads {
     const isNewest = before === undefined && aroundId === undefined;
     if (isNewest) this.cuts.delete(peerId);
     core.setThread(peerId, {
-      messages: merged.messages,
+      messages: eachOnce(merged.messages),
       hasMore: merged.hasMore,
       loading: false,
       ...(isNewest && { readUpTo: readUpTo ?? held.readUpTo, readAt: readAt ?? held.readAt }),
