@@ -116,12 +116,12 @@ test('a message that the page takes for told, since the clocks differ, makes its
 
   // Unless the words were corrected before that came.
   const news = (body: string) => ({ title: 'Ann', body, messageId: 'last', sentAt: clock.now() - 180_000 });
-  page.scheduleMessageNotification('dm:ann', news('Tonihgt'));
+  page.scheduleMessageNotification('dm:ann', news('Tonihgt & Sunday'));
   await clock.advance(1500);
-  page.replaceMessageNotification('last', news('Tonight'));
+  page.replaceMessageNotification('last', news('Tonight & Sunday'));
   await clock.advance(0);
-  await worker.displayMessageNotification('dm:ann', 'Ann', 'Tonihgt');
-  expect(system.told.at(-1)).toMatchObject({ body: 'Tonight' });
+  await worker.displayMessageNotification('dm:ann', 'Ann', 'Tonihgt & Sunday');
+  expect(system.told.at(-1)).toMatchObject({ body: 'Tonight &amp; Sunday' });
 });
 
 test('a call of which the service worker has told gets the caller’s name without another sound, and can still be declined', async () => {

@@ -71,7 +71,8 @@ interface Telling extends Partial<NotificationContent> {
   readonly older?: readonly string[];
 }
 
-const textOf = ({ title, body }: Alert) => `${title}\n${body}`;
+/** An alert's text as its notification shows it. */
+const textOf = ({ title, body }: Alert) => `${noticeLine(title)}\n${noticeLine(body)}`;
 
 interface ShownAlert extends Alert {
   readonly at: number;
@@ -215,7 +216,10 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
     return run(() =>
       display(MESSAGES, alert, { silent: true }, (shown) =>
         shown && shown.body !== noticeLine(body)
-          ? { at: shown.at, standsFor: [...(shown.standsFor ?? []), textOf(shown), textOf(alert)] }
+          ? {
+              at: shown.at,
+              standsFor: [...(shown.standsFor ?? []), `${shown.title}\n${shown.body}`, textOf(alert)],
+            }
           : null,
       ),
     );
