@@ -259,10 +259,10 @@ function joinedRecord(
   const { userId } = record;
   const own = pins.find((pin) => pin.userId === userId);
   // Whoever made a strange identity must not decide whom this device takes for its friends.
-  const isOdd = isStrange(record, received.aikPub);
+  const fromStranger = isStrange(record, received.aikPub);
   const contacts = pins
-    .filter((pin) => pin !== own && !(isOdd && record.pinIds.includes(pin.userId)))
-    .map((pin) => (isOdd ? { ...pin, verified: false } : pin));
+    .filter((pin) => pin !== own && !(fromStranger && record.pinIds.includes(pin.userId)))
+    .map((pin) => (fromStranger ? { ...pin, verified: false } : pin));
   const carried = new Set(contacts.map((pin) => pin.userId));
   return {
     ...record,
