@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { pageSizesIn } from '../../practice-server/secret/secretRecords';
 import { b64u } from '../e2e/bytes';
 import { bent } from '../e2e/doubles/damage';
 import { aikPubOf, generateAik } from '../e2e/keys';
@@ -137,19 +138,30 @@ test('a message passed off as one from before this phone shows nothing, and give
   await people.until('it is read after all', () => ada.reads(ben.id).join() === 'one,two');
 });
 
-test('a message that the server names several times, at other times too, stands there once', async () => {
+test('a message that the server names several times stands there once, and hides no older one for good', async () => {
   const people = createPeople();
+  pageSizesIn(people.world).messages = 1;
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
-  void ben.chats.sending.send(ada.id, 'Please pay 100');
-  await people.until('it is read', () => ada.news.length === 1);
+  for (const text of ['Please pay 100', 'Thanks']) {
+    void ben.chats.sending.send(ada.id, text);
+    await people.until('it is read', () => ada.news.includes(text));
+    await people.clock.advance(5000);
+  }
+  const readAll = async () => {
+    ada.chats.threads.open(ben.id);
+    await people.clock.advance(5000);
+    ada.chats.threads.loadOlder(ben.id);
+    await people.clock.advance(5000);
+    return ada.reads(ben.id);
+  };
   people.lies.lie('dm-history', (frame) => {
     const messages = frame.messages as { readonly ts: number }[];
-    const later = messages.map((message) => ({ ...message, ts: message.ts + 1000 }));
-    return [{ ...frame, messages: [...messages, ...messages, ...later] }];
+    const moved = (ms: number) => messages.map((message) => ({ ...message, ts: message.ts + ms }));
+    return [{ ...frame, messages: [...moved(-60_000), ...messages, ...messages, ...moved(1000)] }];
   });
-  ada.chats.threads.open(ben.id);
-  await people.clock.advance(5000);
-  expect(ada.reads(ben.id)).toEqual(['Please pay 100']);
+  expect(await readAll()).toEqual(['Thanks']);
+  people.lies.behave();
+  expect(await readAll()).toEqual(['Please pay 100', 'Thanks']);
 });
 
 test('made-up keys are told apart from those that came and went before anybody saw them', async () => {

@@ -31,11 +31,10 @@ const newestFirst = (threads: readonly SecretThreadSummary[]): readonly SecretTh
 const isCounted = (row: Pick<SecretDmRow, 'fromUserId' | 'envelope'>, peerId: string): boolean =>
   row.fromUserId === peerId && (row.envelope ? headerOf(row.envelope.header)?.kind : undefined) !== 'control';
 
-/** A server that lies may name a message several times, as if it had been written again. */
+/** A server that lies may name a message several times, as if it had been written again: the last place counts. */
 function eachOnce(rows: readonly SecretDmRow[]): readonly SecretDmRow[] {
-  const ids = new Set<string>();
-  const first = rows.filter(({ id }) => ids.size < ids.add(id).size);
-  return first.length < rows.length ? first : rows;
+  const last = new Map(rows.map(({ id }, at) => [id, at]));
+  return last.size < rows.length ? rows.filter(({ id }, at) => last.get(id) === at) : rows;
 }
 
 export class SecretThreads {
