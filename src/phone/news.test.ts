@@ -39,9 +39,8 @@ function createPerson(system: FakeNotifications, clock: FakeClock) {
   const complain = (what: string, { tag, body, sentAt }: Message) =>
     complaints.push(`${what}: ${tag} "${body}" of ${sentAt - start}, at ${clock.now() - start}`);
   const sees = ({ tag, body }: Message) => {
-    const { standsFor = [], body: newest } = system.shown.get(tag) ?? {};
-    const isThere = newest === body || standsFor.some((text) => text.endsWith(`\n${body}`));
-    return isThere && isRecent(shownAt, tag, SAME_WORDS_MS);
+    const { standsFor = [] } = system.shown.get(tag) ?? {};
+    return isRecent(shownAt, tag, SAME_WORDS_MS) && standsFor.some((text) => text.endsWith(`\n${body}`));
   };
 
   return {

@@ -60,21 +60,24 @@ test('a notification goes with its message, or shows what else is unread without
   expect(await told()).toEqual([]);
 });
 
-test('a deleted message is gone also where the service worker told of it and a stopped page hears of both at once', async () => {
+test('a stopped page that hears of messages and deletions at once leaves on show what is still there', async () => {
   const { clock, system, display: page } = setUp();
   const worker = createNotificationDisplay(system.inWorker(), clock);
   const news = (body: string) => ({ title: 'Ann', body, messageId: body });
-  const deleteLate = async (body: string, left?: string) => {
-    await worker.displayMessageNotification('dm:ann', 'Ann', body);
-    page.scheduleMessageNotification('dm:ann', news(body));
-    page.replaceMessageNotification(body, left ? news(left) : undefined);
+  const hear = async (texts: readonly string[], deleted: string, left?: string) => {
+    for (const text of texts) await worker.displayMessageNotification('dm:ann', 'Ann', text);
+    await clock.advance(60_000);
+    system.told.length = 0;
+    for (const text of texts) {
+      page.scheduleMessageNotification('dm:ann', { ...news(text), sentAt: clock.now() - 60_000 });
+      if (text === deleted) page.replaceMessageNotification(text, left ? news(left) : undefined);
+    }
     await clock.advance(1500);
-    return system.shown.get('dm:ann')?.body;
+    return [system.shown.get('dm:ann')?.body, system.told.filter(({ silent }) => !silent).length];
   };
-  expect(await deleteLate('oops')).toBeUndefined();
-  page.scheduleMessageNotification('dm:ann', news('Hi'));
-  await clock.advance(1500);
-  expect(await deleteLate('oops', 'Hi')).toBe('Hi');
+  expect(await hear(['oops'], 'oops')).toEqual([undefined, 0]);
+  expect(await hear(['at tree', 'at three'], 'at tree')).toEqual(['at three', 0]);
+  expect(await hear(['oops'], 'oops', 'at three')).toEqual(['at three', 0]);
 });
 
 test('push messages that come after a burst, or after an edit, bring back nothing older', async () => {
@@ -100,29 +103,35 @@ test('the newest text shows, also if an older one of the same burst said the sam
   expect(system.told.map(({ body }) => body)).toEqual(['wait', 'ok']);
 });
 
-test('a message that the page takes for told, since the clocks differ, makes its sound with its push message', async () => {
-  const { clock, system, display: page } = setUp();
-  const worker = createNotificationDisplay(system.inWorker(), clock);
-  await worker.displayMessageNotification('dm:ann', 'Ann', 'Hi');
-  await clock.advance(10_000);
-  page.scheduleMessageNotification('dm:ann', {
-    title: 'Ann',
-    body: 'Call me',
-    sentAt: clock.now() - 180_000,
-  });
-  await clock.advance(1500);
-  await worker.displayMessageNotification('dm:ann', 'Ann', 'Call me');
-  expect(system.told.at(-1)).toMatchObject({ body: 'Call me', silent: false });
+test.each([
+  ['minutes apart', 180_000, true],
+  ['right', 0, false],
+])(
+  'a late push message makes a sound only if the clocks let the page take its message for told: %s',
+  async (_, apart, sounds) => {
+    const { clock, system, display: page } = setUp();
+    const worker = createNotificationDisplay(system.inWorker(), clock);
+    const push = (body: string) => worker.displayMessageNotification('dm:ann', 'Ann', body);
+    const news = (body: string) => ({ title: 'Ann', body, messageId: 'last', sentAt: clock.now() - apart });
+    const told = () => system.told.splice(0).filter(({ silent }) => !silent);
+    await push('Hi');
+    await clock.advance(3000);
+    told();
+    page.scheduleMessageNotification('dm:ann', news('Call me'));
+    await clock.advance(6000);
+    await push('Call me');
+    expect(told().map(({ body }) => body)).toEqual(sounds ? ['Call me'] : []);
 
-  // Unless the words were corrected before that came.
-  const news = (body: string) => ({ title: 'Ann', body, messageId: 'last', sentAt: clock.now() - 180_000 });
-  page.scheduleMessageNotification('dm:ann', news('Tonihgt & Sunday'));
-  await clock.advance(1500);
-  page.replaceMessageNotification('last', news('Tonight & Sunday'));
-  await clock.advance(0);
-  await worker.displayMessageNotification('dm:ann', 'Ann', 'Tonihgt & Sunday');
-  expect(system.told.at(-1)).toMatchObject({ body: 'Tonight &amp; Sunday' });
-});
+    // Words that were corrected, or followed by others at once, don't come back.
+    page.scheduleMessageNotification('dm:ann', news('Today'));
+    page.scheduleMessageNotification('dm:ann', news('You & me'));
+    await clock.advance(1500);
+    page.replaceMessageNotification('last', news('You & I'));
+    await clock.advance(6000);
+    for (const text of ['Today', 'You & me']) await push(text);
+    expect(system.shown.get('dm:ann')?.body).toBe('You &amp; I');
+  },
+);
 
 test('a call of which the service worker has told gets the caller’s name without another sound, and can still be declined', async () => {
   const { system, display } = setUp();

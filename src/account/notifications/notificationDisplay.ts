@@ -38,6 +38,8 @@ const MESSAGE_RESHOW_MS = 30_000;
 const MESSAGE_DEBOUNCE_MS = 1500;
 /** After a flight, all messages of a conversation arrive at once, and one sound is enough. */
 const AT_ONCE_MS = 5000;
+/** A new message that bears an older time came late, or the clocks of phone and server differ. */
+const LOOKS_OLD_MS = 10_000;
 /** By how much a page may hear later than the service worker: its line may stall, or the system stop it. */
 const HEARD_LATE_MS = 600_000;
 /** Shorter than the server's own pause, so that clocks which differ a little swallow no event. */
@@ -152,8 +154,11 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
       const age = clock.now() - at;
       const says = older ? shown?.body === noticeLine(alert.body) : standsFor.includes(text);
       if (shown ? says && (isTold || age < windowMs) : isTold) return null;
-      // Where the clocks differ, the page may be wrong about that. Then the push message still makes its sound.
-      return isTold ? { silent: true, at, standsFor } : { silent: age < AT_ONCE_MS };
+      const looksOld = sentAt !== undefined && clock.now() - sentAt > LOOKS_OLD_MS;
+      // If the clocks differ, the person may not have been told: then the push message still makes its sound.
+      return isTold && looksOld
+        ? { silent: true, at, standsFor: [...standsFor, ...(older ?? [])] }
+        : { silent: isTold || age < AT_ONCE_MS };
     });
   };
 
@@ -195,18 +200,23 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
       await Promise.allSettled(found.map(({ id }) => system.cancel(id)));
     });
 
-  /** Waits a moment, so that a burst from one conversation puts up one notification with the newest text. */
+  /** Waits a moment, so that a burst from one conversation changes its notification once, to what is newest then. */
+  const delay = (id: NotificationTag, alert: Omit<DelayedAlert, 'stop'>, change: () => void) => {
+    stopDelayed(id);
+    const stop = clock.setTimer(MESSAGE_DEBOUNCE_MS, () => {
+      delayed.delete(id);
+      change();
+    });
+    delayed.set(id, { ...alert, stop });
+  };
+
   const scheduleMessage = (id: NotificationTag, { title, body, messageId, sentAt }: MessageNews) => {
     const alert = { id, title, body };
     const older = delayed.get(id)?.older ?? [];
-    stopDelayed(id);
-    const show = () => {
-      delayed.delete(id);
+    delay(id, { messageId, older: [...older, textOf(alert)] }, () => {
       shows.set(id, messageId);
       void showMessage(alert, { sentAt, older });
-    };
-    const stop = clock.setTimer(MESSAGE_DEBOUNCE_MS, show);
-    delayed.set(id, { messageId, older: [...older, textOf(alert)], stop });
+    });
   };
 
   /** Replaces a notification without a sound, and only if it wasn't swiped away. */
@@ -214,14 +224,11 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
     const alert = { id, title, body };
     shows.set(id, messageId);
     return run(() =>
-      display(MESSAGES, alert, { silent: true }, (shown) =>
-        shown && shown.body !== noticeLine(body)
-          ? {
-              at: shown.at,
-              standsFor: [...(shown.standsFor ?? []), `${shown.title}\n${shown.body}`, textOf(alert)],
-            }
-          : null,
-      ),
+      display(MESSAGES, alert, { silent: true }, (shown) => {
+        if (!shown || shown.body === noticeLine(body)) return null;
+        const { at, standsFor = [] } = shown;
+        return { at, standsFor: [...standsFor, `${shown.title}\n${shown.body}`, textOf(alert)] };
+      }),
     );
   };
 
@@ -241,18 +248,14 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
 
     /** For a deleted or edited message: its notification shows `news` instead, or goes. */
     replaceMessageNotification(staleId: string, news?: MessageNews): void {
-      for (const [tag, { messageId }] of [...delayed]) {
+      const change = (tag: NotificationTag) => void (news ? showInPlace(tag, news) : cancelMessage(tag));
+      for (const [tag, { messageId, older }] of [...delayed]) {
         if (messageId !== staleId) continue;
         if (news && news.messageId !== shows.get(tag)) scheduleMessage(tag, news);
-        else {
-          stopDelayed(tag);
-          // The service worker may have told of it already.
-          shows.set(tag, staleId);
-        }
+        // The service worker may have told of it already, or of something newer, which stays.
+        else delay(tag, { messageId: news?.messageId, older }, () => change(tag));
       }
-      for (const [tag, messageId] of shows) {
-        if (messageId === staleId) void (news ? showInPlace(tag, news) : cancelMessage(tag));
-      }
+      for (const [tag, messageId] of shows) if (messageId === staleId) change(tag);
     },
 
     displayGenericMessageNotification: () =>
