@@ -151,8 +151,11 @@ export interface LocalMediaStore {
   deleteLocal(item: MediaRef): Promise<void>;
   dropUnsent(mediaIds: readonly string[], keepQuarantine: boolean): Promise<void>;
   onUnsent(listener: (mediaIds: readonly string[]) => void): Unsubscribe;
-  /** Deletes what was kept for a while only: unsent items, and halves of direct transfers. */
-  sweepOld(): Promise<void>;
+  /**
+   * Deletes what was kept for a while only: unsent items, and halves of direct transfers. Stores pictures for which the
+   * disk had no room.
+   */
+  tidy(): Promise<void>;
   stats(): MediaStoreStats;
   /** Gives how much was deleted. */
   clear(bucket: LiveBucket): Promise<StoreCount>;

@@ -17,7 +17,7 @@ import { mediaOffers } from './offers';
 export interface MediaClientHosts extends Omit<FetchHosts, 'sync' | 'store'> {
   readonly sync: FetchHosts['sync'] & Pick<MediaSyncApi, 'onReconnect'>;
   readonly store: FetchHosts['store'] &
-    Pick<LocalMediaStore, 'subscribe' | 'localFile' | 'directNameOf' | 'onUnsent' | 'sweepOld'>;
+    Pick<LocalMediaStore, 'subscribe' | 'localFile' | 'directNameOf' | 'onUnsent' | 'tidy'>;
   readonly features: () => ServerFeatures;
   readonly selfIdRef: Readonly<Holder<string | null>>;
   readonly friendsRef: Readonly<Holder<readonly Friend[]>>;
@@ -70,14 +70,14 @@ export function createMediaClient(hosts: MediaClientHosts): MediaClientEngine {
   const isOn = () => mediaOffers(features()).canSend;
   const friendOf = (userId: string) => friendsRef.current.find((friend) => friend.userId === userId);
 
-  const sweep = () => void store.sweepOld();
+  const tidy = () => void store.tidy();
   const ways: Unsubscribe[] = [
     store.onUnsent((mediaIds) => {
       for (const mediaId of mediaIds) loads.cancel(mediaId);
     }),
-    sync.onReconnect(sweep),
+    sync.onReconnect(tidy),
     appState.onChange((phase) => {
-      if (phase === 'active' && selfIdRef.current) sweep();
+      if (phase === 'active' && selfIdRef.current) tidy();
     }),
   ];
 

@@ -52,7 +52,7 @@ test('a file that the browser has deleted can be downloaded again', async () => 
 });
 
 test('a downloaded picture for which the disk has no room can be seen all the same', async () => {
-  vi.spyOn(folder, 'write').mockRejectedValue(new DOMException('Full', 'QuotaExceededError'));
+  const disk = vi.spyOn(folder, 'write').mockRejectedValue(new DOMException('Full', 'QuotaExceededError'));
   const download = async (item: MediaRef) => {
     const scratch = createScratch(folder, picture.size);
     await scratch.write(new Uint8Array(await picture.arrayBuffer()));
@@ -66,6 +66,13 @@ test('a downloaded picture for which the disk has no room can be seen all the sa
     await end();
     expect(store.hasLocal(image('a'), 'received')).toBe(false);
   }
+  // Once there is room again, it is stored after all.
+  await download(image('a'));
+  await store.tidy();
+  expect(folder.names()).toEqual([]);
+  disk.mockRestore();
+  await store.tidy();
+  expect(folder.names()).toEqual(['received/a.webp']);
 });
 
 test('what can’t be kept or shown is refused', async () => {
@@ -109,7 +116,7 @@ test('an unsent item goes at once, and one on its way does not come back', async
 
   await clock.advance(7 * 24 * 60 * MINUTE);
   expect(await store.evidenceFile(image('kept'), 'received')).toBeNull();
-  await store.sweepOld();
+  await store.tidy();
   expect(folder.names()).toEqual([]);
 });
 
@@ -128,7 +135,7 @@ test('all parts of a direct transfer stay for a day after the last one has come'
     [45, []],
   ] as const) {
     clock.setNow(began + hours * hour);
-    await store.sweepOld();
+    await store.tidy();
     expect(folder.names()).toEqual(left);
   }
 });

@@ -2,7 +2,7 @@
 // unsent, so that a report can still show them.
 import type { Clock } from '../../platform/clock';
 import { createListeners } from '../../platform/listeners';
-import { type Folder, isDiskFull } from '../../platform/storage/files';
+import type { Folder } from '../../platform/storage/files';
 import { Signal } from '../../state/signal';
 import { DAY_MS } from '../../vocabulary/dates/calendar';
 import {
@@ -61,7 +61,7 @@ export function createMediaStore({ media, clock }: MediaStoreHosts): AccountMedi
   const partialListeners = createListeners<void>();
   /** When each item was unsent, by media id. */
   const unsent = new Map<string, number>();
-  /** Downloaded pictures for which the disk has no room, by path: they can be seen all the same. */
+  /** Downloaded pictures that the disk didn't take, as it was full, by path: they can be seen all the same. */
   const unstored = new Map<string, Blob>();
   const signal = new Signal();
   let life = 0;
@@ -149,7 +149,7 @@ export function createMediaStore({ media, clock }: MediaStoreHosts): AccountMedi
         const contents = await file.finish();
         await take(item, bucket, contents, (path) =>
           file.moveTo(path).catch((error) => {
-            if (item.kind !== 'image' || !isDiskFull(error)) throw error;
+            if (item.kind !== 'image') throw error;
             remember(unstored, path, contents, MAX_UNSTORED);
           }),
         );
@@ -246,7 +246,7 @@ export function createMediaStore({ media, clock }: MediaStoreHosts): AccountMedi
       await Promise.all(batch.flatMap((id) => [...ALLOWED_MEDIA_EXTS].map((ext) => drop(id, ext))));
     },
     onUnsent: unsentListeners.add,
-    async sweepOld() {
+    async tidy() {
       const now = clock.now();
       await media().ready;
       // A direct transfer is kept in many files, and the first may be days old while the last still arrive.
@@ -260,6 +260,12 @@ export function createMediaStore({ media, clock }: MediaStoreHosts): AccountMedi
           ? !recent.has(transferOf(path))
           : path.startsWith(QUARANTINE) && quarantineDue(path.slice(QUARANTINE.length), now);
       await Promise.all(media().names().filter(isDue).map(remove));
+      // The person may have made room.
+      const store = ([path, contents]: [string, Blob]) =>
+        media()
+          .write(path, contents)
+          .then(() => unstored.delete(path));
+      for (const picture of unstored) if (!(await store(picture).catch(() => false))) return;
     },
     stats: () => ({ own: countOf('own/'), received: countOf('received/') }),
     async clear(bucket) {
