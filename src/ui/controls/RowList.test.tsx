@@ -1,3 +1,4 @@
+import { Activity } from 'react';
 import { View } from 'react-native';
 import { expect, test } from 'vitest';
 import { render } from 'vitest-browser-react';
@@ -6,30 +7,41 @@ import { RowList } from './RowList';
 
 const ROWS = Array.from({ length: 1000 }, (_, i) => `Row ${i}`);
 
-test('a list that was scrolled far down is as light as before once the person is back at its top', async () => {
-  const screen = await render(
+test('a list that was scrolled far down is light again once the person has been elsewhere', async () => {
+  const page = (isCovered: boolean) => (
     <div style={{ display: 'flex', position: 'fixed', inset: 0 }}>
-      <RowList
-        name="list"
-        testID="list"
-        rows={ROWS}
-        keyOf={(row) => row}
-        drawRow={(row) => (
-          <View style={{ height: 60 }}>
-            <Text>{row}</Text>
-          </View>
-        )}
-      />
-    </div>,
+      <Activity mode={isCovered ? 'hidden' : 'visible'}>
+        <RowList
+          name="list"
+          testID="list"
+          rows={ROWS}
+          keyOf={(row) => row}
+          drawRow={(row) => (
+            <View style={{ height: 60 }}>
+              <Text>{row}</Text>
+            </View>
+          )}
+        />
+      </Activity>
+    </div>
   );
+  const screen = await render(page(false));
   const list = screen.getByTestId('list').element();
   const drawn = () => list.textContent?.split('Row').length ?? 0;
   const first = drawn();
-  list.scrollTop = 30_000;
-  await expect.element(screen.getByText('Row 500', { exact: true })).toBeInViewport();
+  const scrollTo = async (row: number) => {
+    list.scrollTop = row * 60;
+    await expect.element(screen.getByText(`Row ${row}`, { exact: true })).toBeInViewport();
+  };
+  await scrollTo(500);
+  await scrollTo(300);
   expect(drawn()).toBeGreaterThan(500);
 
-  list.scrollTop = 0;
+  await screen.rerender(page(true));
+  await expect.poll(drawn).toBeLessThan(400);
+  await screen.rerender(page(false));
+  await expect.element(screen.getByText('Row 300', { exact: true })).toBeInViewport();
+  await scrollTo(0);
+  await screen.rerender(page(true));
   await expect.poll(drawn).toBeLessThan(2 * first);
-  await expect.element(screen.getByText('Row 0', { exact: true })).toBeInViewport();
 });

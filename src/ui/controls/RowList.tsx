@@ -1,15 +1,9 @@
-import { Fragment, type ReactNode, useDeferredValue, useState } from 'react';
+import { Fragment, type ReactNode, useDeferredValue, useLayoutEffect, useState } from 'react';
 import { ScrollView, type ScrollViewProps, useWindowDimensions, View } from 'react-native';
 import { column } from '../column';
 import { createStyles } from '../createStyles';
 import { MovingRows } from '../overlays/MovingRows';
 import { useKeptPlace } from './keptPlace';
-
-/** Estimated height of a row that isn't rendered yet. */
-const ROW = 64;
-
-/** Rows this many screens further down are removed again: each row slows down every change of the page. */
-const KEPT_SCREENS = 4;
 
 interface RowListProps<Row>
   extends Pick<
@@ -19,6 +13,8 @@ interface RowListProps<Row>
   /** Under this name, the list keeps its scroll position while another screen is open. */
   readonly name: string;
   readonly rows: readonly Row[];
+  /** Estimated for those that aren't rendered yet. If they were lower on average, some in view would be missing. */
+  readonly rowHeight?: number;
   readonly keyOf: (row: Row) => string;
   /** Should return a memoised component: it is called for all rows rendered so far. */
   readonly drawRow: (row: Row, index: number) => ReactNode;
@@ -27,13 +23,16 @@ interface RowListProps<Row>
   readonly empty?: ReactNode;
 }
 
-/** A list that renders its first rows at once and the others while the person is near them or below. */
-export function RowList<Row>({ name, rows, keyOf, drawRow, header, empty, ...scroller }: RowListProps<Row>) {
+/** A list that renders its first rows at once and the others when the person scrolls near them. */
+export function RowList<Row>(props: RowListProps<Row>) {
+  const { name, rows, rowHeight = 64, keyOf, drawRow, header, empty, ...scroller } = props;
   const { height } = useWindowDimensions();
-  const { startsAt, onScroll, ...place } = useKeptPlace(name);
-  const downTo = (y: number) => Math.ceil((y + height) / ROW);
-  const [reach, setReach] = useState(() => downTo(startsAt + height));
-  const drawn = useDeferredValue(reach, downTo(startsAt));
+  const { scrolled, onScroll, ...place } = useKeptPlace(name);
+  const downTo = (y: number) => Math.ceil(y / rowHeight);
+  const [reach, setReach] = useState(scrolled.current);
+  const drawn = useDeferredValue(downTo(reach + 2 * height), downTo(scrolled.current + height));
+  // Rows far below are removed while another screen covers the list, as each one would slow down its return.
+  useLayoutEffect(() => () => setReach(scrolled.current), [scrolled]);
   return (
     <MovingRows style={styles.fill}>
       <ScrollView
@@ -42,8 +41,7 @@ export function RowList<Row>({ name, rows, keyOf, drawRow, header, empty, ...scr
         style={column.scroller}
         onScroll={(event) => {
           onScroll(event);
-          const next = downTo(event.nativeEvent.contentOffset.y + height);
-          if (next > reach || reach > next + KEPT_SCREENS * downTo(0)) setReach(next + downTo(0));
+          if (scrolled.current > reach) setReach(scrolled.current + height);
         }}
       >
         {header}
@@ -51,7 +49,7 @@ export function RowList<Row>({ name, rows, keyOf, drawRow, header, empty, ...scr
         {rows.slice(0, drawn).map((row, index) => (
           <Fragment key={keyOf(row)}>{drawRow(row, index)}</Fragment>
         ))}
-        {rows.length > drawn && <View style={{ height: (rows.length - drawn) * ROW }} />}
+        {rows.length > drawn && <View style={{ height: (rows.length - drawn) * rowHeight }} />}
       </ScrollView>
     </MovingRows>
   );

@@ -13,7 +13,7 @@ export interface KeptPlace {
 /** Kept places by the name of the list. They last as long as the provider's map. */
 export const KeptPlaces = createContext<Map<string, KeptPlace> | null>(null);
 
-/** Props for the list, and `startsAt`: its initial scroll position. */
+/** Props for the list, and `scrolled`: its scroll position. */
 export function useKeptPlace(name: string) {
   const places = use(KeptPlaces);
   const list = useRef<ScrollView>(null);
@@ -28,7 +28,7 @@ export function useKeptPlace(name: string) {
   }, [places, name, start]);
   return {
     ref: list,
-    startsAt: start.scrolled,
+    scrolled,
     scrollEventThrottle: 1,
     onScroll({ nativeEvent }: NativeSyntheticEvent<NativeScrollEvent>) {
       scrolled.current = nativeEvent.contentOffset.y;

@@ -79,3 +79,27 @@ test('the first search is sent at once, later ones when the person pauses typing
   await signIn();
   await expect.poll(asked).toEqual(['bo', 'boat', 'sail']);
 });
+
+test('short messages from many conversations can all be reached', async () => {
+  const { phone, signIn, deliver } = await startTestPhone();
+  await signIn();
+  await render(
+    <View style={{ height: 800 }}>
+      <SearchScreen gateway={phone.gateway} selfUserId="me" onBack={() => {}} onOpenHit={() => {}} />
+    </View>,
+  );
+  await page.getByRole('textbox', { name: 'Search all messages' }).fill('boat');
+  const hits = Array.from({ length: 100 }, (_, i) => {
+    deliver({ type: 'group-upsert', group: { id: `g${i}`, name: `Crew ${i}`, ownerId: 'me', members: [] } });
+    return { conv: `group:g${i}`, messageId: `${i}`, fromId: 'me', ts: 100 - i, body: `Boat ${i}` };
+  });
+  deliver({ type: 'message-search-result', query: 'boat', truncated: false, hits });
+  await expect.element(page.getByText('Boat 0', { exact: true })).toBeInViewport();
+  const list = [...document.querySelectorAll('div')].find(({ scrollHeight }) => scrollHeight > 3000)!;
+  await expect
+    .poll(() => {
+      list.scrollTop += 400;
+      return page.getByText('Boat 99', { exact: true }).query()?.getBoundingClientRect().top;
+    })
+    .toBeLessThan(800);
+});

@@ -92,6 +92,7 @@ export function SearchScreen({ gateway, selfUserId, initialQuery, onBack, onOpen
       <RowList
         name="search"
         rows={rows}
+        rowHeight={44}
         keyOf={(row) => row.key}
         drawRow={drawRow}
         keyboardDismissMode="on-drag"
