@@ -34,7 +34,7 @@ export const communitySends = {
   'community-delete': repeated<OfCommunity>(),
   'community-leave': repeated<OfCommunity>(),
   'community-transfer-owner': once<OfMember>(),
-  'community-roster-req': later<OfCommunity>(),
+  'community-roster-req': now<OfCommunity>(),
   'community-audit-req': later<
     OfCommunity & {
       readonly beforeTs: number | undefined;
