@@ -60,24 +60,25 @@ test('a notification goes with its message, or shows what else is unread without
   expect(await told()).toEqual([]);
 });
 
-test('a stopped page that hears of messages and deletions at once leaves on show what is still there', async () => {
+test('a deletion of which a stopped page hears late removes only what still shows that message', async () => {
   const { clock, system, display: page } = setUp();
   const worker = createNotificationDisplay(system.inWorker(), clock);
   const news = (body: string) => ({ title: 'Ann', body, messageId: body });
-  const hear = async (texts: readonly string[], deleted: string, left?: string) => {
-    for (const text of texts) await worker.displayMessageNotification('dm:ann', 'Ann', text);
+  const seenAfter = async (pushed: readonly string[], heard: readonly string[], left?: string) => {
+    for (const text of pushed) await worker.displayMessageNotification('dm:ann', 'Ann', text);
     await clock.advance(60_000);
     system.told.length = 0;
-    for (const text of texts) {
+    for (const text of heard) {
       page.scheduleMessageNotification('dm:ann', { ...news(text), sentAt: clock.now() - 60_000 });
-      if (text === deleted) page.replaceMessageNotification(text, left ? news(left) : undefined);
+      if (text === 'at tree') page.replaceMessageNotification(text, left ? news(left) : undefined);
     }
     await clock.advance(1500);
     return [system.shown.get('dm:ann')?.body, system.told.filter(({ silent }) => !silent).length];
   };
-  expect(await hear(['oops'], 'oops')).toEqual([undefined, 0]);
-  expect(await hear(['at tree', 'at three'], 'at tree')).toEqual(['at three', 0]);
-  expect(await hear(['oops'], 'oops', 'at three')).toEqual(['at three', 0]);
+  expect(await seenAfter(['at tree'], ['at tree'])).toEqual([undefined, 0]);
+  expect(await seenAfter(['at tree', 'at three'], ['at tree'])).toEqual(['at three', 0]);
+  expect(await seenAfter(['at tree', 'at three'], ['at tree', 'at three'])).toEqual(['at three', 0]);
+  expect(await seenAfter(['at tree'], ['at tree'], 'at three')).toEqual(['at three', 0]);
 });
 
 test('push messages that come after a burst, or after an edit, bring back nothing older', async () => {

@@ -10,6 +10,7 @@ import {
   type Notifications,
   notifications,
   RINGING,
+  type ShownNotification,
 } from '../../platform/notifications/notifications';
 import { MISSED_CALL } from '../../vocabulary/callRows';
 import { EVENT_FIRE_COOLDOWN_SEC } from '../../vocabulary/limits';
@@ -73,7 +74,8 @@ interface Telling extends Partial<NotificationContent> {
   readonly older?: readonly string[];
 }
 
-/** An alert's text as its notification shows it. */
+const textShownBy = ({ title, body }: ShownNotification) => `${title}\n${body}`;
+/** The text that the alert's notification will show. */
 const textOf = ({ title, body }: Alert) => `${noticeLine(title)}\n${noticeLine(body)}`;
 
 interface ShownAlert extends Alert {
@@ -200,37 +202,42 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
       await Promise.allSettled(found.map(({ id }) => system.cancel(id)));
     });
 
-  /** Waits a moment, so that a burst from one conversation changes its notification once, to what is newest then. */
-  const delay = (id: NotificationTag, alert: Omit<DelayedAlert, 'stop'>, change: () => void) => {
-    stopDelayed(id);
-    const stop = clock.setTimer(MESSAGE_DEBOUNCE_MS, () => {
-      delayed.delete(id);
-      change();
-    });
-    delayed.set(id, { ...alert, stop });
-  };
-
+  /** Waits a moment, so that a burst from one conversation puts up one notification with the newest text. */
   const scheduleMessage = (id: NotificationTag, { title, body, messageId, sentAt }: MessageNews) => {
     const alert = { id, title, body };
     const older = delayed.get(id)?.older ?? [];
-    delay(id, { messageId, older: [...older, textOf(alert)] }, () => {
+    stopDelayed(id);
+    const show = () => {
+      delayed.delete(id);
       shows.set(id, messageId);
       void showMessage(alert, { sentAt, older });
-    });
+    };
+    const stop = clock.setTimer(MESSAGE_DEBOUNCE_MS, show);
+    delayed.set(id, { messageId, older: [...older, textOf(alert)], stop });
   };
 
   /** Replaces a notification without a sound, and only if it wasn't swiped away. */
-  const showInPlace = (id: NotificationTag, { title, body, messageId }: MessageNews) => {
-    const alert = { id, title, body };
-    shows.set(id, messageId);
-    return run(() =>
-      display(MESSAGES, alert, { silent: true }, (shown) => {
-        if (!shown || shown.body === noticeLine(body)) return null;
-        const { at, standsFor = [] } = shown;
-        return { at, standsFor: [...standsFor, `${shown.title}\n${shown.body}`, textOf(alert)] };
-      }),
-    );
+  const replace = ({ id, title, body }: Alert) =>
+    display(MESSAGES, { id, title, body }, { silent: true }, (shown) => {
+      if (!shown || shown.body === noticeLine(body)) return null;
+      const { at, standsFor = [] } = shown;
+      return { at, standsFor: [...standsFor, textShownBy(shown), textOf({ id, title, body })] };
+    });
+
+  const showInPlace = (id: NotificationTag, news: MessageNews) => {
+    shows.set(id, news.messageId);
+    return run(() => replace({ ...news, id }));
   };
+
+  /** For a message of which only the service worker may have told: it may also have told of something newer since. */
+  const takeBack = (id: NotificationTag, text: string | undefined, news: MessageNews | undefined) =>
+    run(async () => {
+      const shown = (await system.displayed()).find((one) => one.id === id);
+      if (!shown || textShownBy(shown) !== text) return;
+      if (news) return replace({ ...news, id });
+      shownByWorker.delete(id);
+      await system.cancel(id);
+    });
 
   return {
     displayMessageNotification: (id: NotificationTag, title: string, body: string) =>
@@ -248,14 +255,17 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
 
     /** For a deleted or edited message: its notification shows `news` instead, or goes. */
     replaceMessageNotification(staleId: string, news?: MessageNews): void {
-      const change = (tag: NotificationTag) => void (news ? showInPlace(tag, news) : cancelMessage(tag));
       for (const [tag, { messageId, older }] of [...delayed]) {
         if (messageId !== staleId) continue;
         if (news && news.messageId !== shows.get(tag)) scheduleMessage(tag, news);
-        // The service worker may have told of it already, or of something newer, which stays.
-        else delay(tag, { messageId: news?.messageId, older }, () => change(tag));
+        else {
+          stopDelayed(tag);
+          void takeBack(tag, older.at(-1), news);
+        }
       }
-      for (const [tag, messageId] of shows) if (messageId === staleId) change(tag);
+      for (const [tag, messageId] of shows) {
+        if (messageId === staleId) void (news ? showInPlace(tag, news) : cancelMessage(tag));
+      }
     },
 
     displayGenericMessageNotification: () =>
