@@ -148,9 +148,10 @@ export function createMediaStore({ media, clock }: MediaStoreHosts): AccountMedi
       async finalize(item, file, bucket) {
         const contents = await file.finish();
         await take(item, bucket, contents, (path) =>
-          file.moveTo(path).catch((error) => {
+          file.moveTo(path).catch(async (error) => {
             if (item.kind !== 'image') throw error;
-            remember(unstored, path, contents, MAX_UNSTORED);
+            // Copied, as a large one lies in a temporary file, which is deleted next.
+            remember(unstored, path, new Blob([await contents.arrayBuffer()]), MAX_UNSTORED);
           }),
         );
       },
@@ -260,12 +261,15 @@ export function createMediaStore({ media, clock }: MediaStoreHosts): AccountMedi
           ? !recent.has(transferOf(path))
           : path.startsWith(QUARANTINE) && quarantineDue(path.slice(QUARANTINE.length), now);
       await Promise.all(media().names().filter(isDue).map(remove));
-      // The person may have made room.
-      const store = ([path, contents]: [string, Blob]) =>
-        media()
-          .write(path, contents)
-          .then(() => unstored.delete(path));
-      for (const picture of unstored) if (!(await store(picture).catch(() => false))) return;
+      try {
+        // The person may have made room.
+        for (const [path, contents] of unstored) {
+          await media().write(path, contents);
+          unstored.delete(path);
+        }
+      } catch {
+        // The disk is still full.
+      }
     },
     stats: () => ({ own: countOf('own/'), received: countOf('received/') }),
     async clear(bucket) {
