@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import type { OpenOutcome } from '../platform/storage/saveAndShare';
 import {
   type AvatarRefusal,
   avatarActions,
@@ -12,7 +13,7 @@ test('only files and profile pictures that fail show a notice', async () => {
   const outcome: {
     file: FileSendRefusal | null;
     avatar: AvatarRefusal | null;
-    opens: 'opened' | 'saved' | null;
+    opens: OpenOutcome | null;
   } = {
     file: null,
     avatar: null,

@@ -1,4 +1,5 @@
 // The notices for a file or a profile picture that can't be sent or opened.
+import type { OpenOutcome } from '../platform/storage/saveAndShare';
 import type { NoticeBoard } from '../state/stores/transientNotice';
 import { formatBytes } from '../vocabulary/bytes';
 import { SAVE_NOTICES } from '../vocabulary/files/handingOn';
@@ -29,7 +30,7 @@ export interface MobileFiles {
   declineIncoming(transferId: string): void;
   cancel(transferId: string): void;
   /** Null when the file isn't on this phone, or no app can open it. */
-  open(transferId: string): Promise<'opened' | 'saved' | null>;
+  open(transferId: string): Promise<OpenOutcome | null>;
   /** Gives the notice to show; null for none. */
   saveToDevice(transferId: string): Promise<string | null>;
   removeLocal(transferId: string): Promise<void>;

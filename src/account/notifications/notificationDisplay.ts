@@ -217,11 +217,11 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
   };
 
   /** Replaces a notification without a sound, and only if it wasn't swiped away. */
-  const replace = ({ id, title, body }: Alert) =>
-    display(MESSAGES, { id, title, body }, { silent: true }, (shown) => {
-      if (!shown || shown.body === noticeLine(body)) return null;
+  const replace = (alert: Alert) =>
+    display(MESSAGES, alert, { silent: true }, (shown) => {
+      if (!shown || shown.body === noticeLine(alert.body)) return null;
       const { at, standsFor = [] } = shown;
-      return { at, standsFor: [...standsFor, textShownBy(shown), textOf({ id, title, body })] };
+      return { at, standsFor: [...standsFor, textShownBy(shown), textOf(alert)] };
     });
 
   const showInPlace = (id: NotificationTag, news: MessageNews) => {

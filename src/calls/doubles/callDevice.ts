@@ -3,6 +3,7 @@ import { createHub } from '../../gateway/hub';
 import { createGatewayChannel } from '../../gateway/line/channel';
 import { ServiceOwner } from '../../media/service/serviceOwner';
 import type { CameraFault } from '../../platform/capture/camera';
+import { pause } from '../../platform/clock';
 import { device } from '../../platform/device';
 import { createFakeAppState } from '../../platform/doubles/appState';
 import { createFakeClock } from '../../platform/doubles/clock';
@@ -123,7 +124,7 @@ export function startCallDevice(real: Partial<CallHosts> = {}) {
     authEpoch: 1,
   });
   const awaitLive = async (ms: number) => {
-    if (!line.isLive) await new Promise<void>((done) => clock.setTimer(ms, done));
+    if (!line.isLive) await pause(clock, ms);
     return line.isLive;
   };
   const channel = createGatewayChannel();

@@ -1,7 +1,7 @@
 import type { createFakeRooms, RoomSocket } from '../../media/doubles/rooms';
 import { SignalingClient } from '../../media/rooms/signalingClient';
 import type { MediaTrack, MediaTracks } from '../../platform/capture/mediaStreams';
-import { systemClock } from '../../platform/clock';
+import { pause, systemClock } from '../../platform/clock';
 import { showSign, soundSign, watch } from '../../platform/doubles/signs';
 import { connectPeer, type PeerConnection } from '../../platform/network/webrtc';
 import { MeshConnection } from '../mesh/meshConnection';
@@ -151,7 +151,7 @@ export class Guest {
       main: stream && watch(stream),
       screen: screenStream && watch(screenStream),
     }));
-    await new Promise<void>((seen) => systemClock.setTimer(LOOK_MS, seen));
+    await pause(systemClock, LOOK_MS);
     const seen = watchers.map(({ main, screen }, at) => {
       const impression: Impression = {
         voice: main?.hear() ?? null,

@@ -1,7 +1,7 @@
 import { beforeAll, expect, test } from 'vitest';
 import { createFakeRooms } from '../../media/doubles/rooms';
 import { mediaStreams } from '../../platform/capture/mediaStreams';
-import { systemClock } from '../../platform/clock';
+import { pause, systemClock } from '../../platform/clock';
 import { pick, seededDice } from '../../platform/doubles/dice';
 import { expectAllWell } from '../doubles/expectAllWell';
 import { Guest } from '../doubles/guest';
@@ -15,8 +15,6 @@ const MOST_PAUSE_MS = 400;
 const MOST_DELAY_MS = 80;
 const NAMES = ['ada', 'ben', 'cleo', 'dan'];
 
-const pause = (ms: number) => new Promise<void>((over) => systemClock.setTimer(ms, over));
-
 beforeAll(async () => {
   // The browser plays no sound until a microphone was allowed.
   await mediaStreams.openMicrophone();
@@ -24,7 +22,7 @@ beforeAll(async () => {
 
 test.each(seeds)('after storm %i everybody sees and hears everybody', async (seed) => {
   const [roll, lag] = [seededDice(seed), seededDice(seed + 1000)];
-  const rooms = createFakeRooms(() => pause(lag(MOST_DELAY_MS)));
+  const rooms = createFakeRooms(() => pause(systemClock, lag(MOST_DELAY_MS)));
   const guests = NAMES.map((name, at) => new Guest(name, at * 3, rooms));
   const diary: string[] = [];
   const deeds = {
@@ -45,7 +43,7 @@ test.each(seeds)('after storm %i everybody sees and hears everybody', async (see
         diary.push(`${step}: ${guest.name} ${deed}`);
         void run(guest);
       }
-      await pause(roll(MOST_PAUSE_MS));
+      await pause(systemClock, roll(MOST_PAUSE_MS));
     }
     for (const guest of guests) if (!guest.isIn) guest.join();
     await expectAllWell(guests, diary.join('\n'));

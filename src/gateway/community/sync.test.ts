@@ -305,6 +305,10 @@ describe('members', () => {
     roster(member('ann'));
     sync.handle({ type: 'auth-ok', features: FEATURES });
     expect(asked('community-roster-req')).toBe(1);
+    // Once, also if an earlier request was lost.
+    sync.api.requestRoster('c');
+    sync.handle({ type: 'auth-ok', features: FEATURES });
+    expect(asked('community-roster-req')).toBe(3);
   });
 });
 

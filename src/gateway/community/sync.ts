@@ -321,14 +321,15 @@ export function createCommunitySync(options: CommunitySyncOptions) {
       threads.onAuthOk(features);
       // The answers to these requests were lost with the connection, and somebody still waits for them.
       for (const code of [...peeks.keys()]) peek(code);
-      for (const id of rosterAsks.keys()) askRoster(id);
+      const rostersToAsk = new Set(rosterAsks.keys());
       overridesAsks.clear();
       const last = channels.lastActive();
       for (const id of rosters.keys()) {
         staleRosters.add(id);
         // In a company, people's roles also decide whose requests this member can approve.
-        if (id === last?.communityId || isCompanyCommunity(communities.get(id)?.kind)) askRoster(id);
+        if (id === last?.communityId || isCompanyCommunity(communities.get(id)?.kind)) rostersToAsk.add(id);
       }
+      for (const id of rostersToAsk) askRoster(id);
     },
     'features-update': ({ features }) => threads.windows.allowJumps(features.jumpToMessage === true),
     presence(frame) {

@@ -2,6 +2,7 @@
 // changes, so that no screen begins its work anew.
 import type { Holder, ServerFeatures } from '../../gateway/contracts';
 import type { AppState } from '../../platform/appState';
+import type { OpenOutcome } from '../../platform/storage/saveAndShare';
 import type { Readable } from '../../state/store';
 import type { SaveOutcome } from '../../vocabulary/files/handingOn';
 import { type Attachment, autoDownloadAllowed, type MediaLoadOutcome } from '../../vocabulary/files/media';
@@ -40,7 +41,7 @@ export interface MediaClient {
   isLocal(attachment: Attachment, senderId: string): boolean;
   fileOf(attachment: Attachment, senderId: string): Promise<Blob | null>;
   /** Null when the item isn't on this device, or nothing can show it. */
-  open(attachment: Attachment, senderId: string): Promise<'opened' | 'saved' | null>;
+  open(attachment: Attachment, senderId: string): Promise<OpenOutcome | null>;
   save(attachment: Attachment, senderId: string): Promise<SaveOutcome>;
   /** The name in the message, or the one that this device remembers for a Direct-only item. */
   nameOf(attachment: Attachment): string;

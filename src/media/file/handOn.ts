@@ -1,9 +1,9 @@
 import { log } from '../../platform/log';
-import { openFile, saveFile } from '../../platform/storage/saveAndShare';
+import { type OpenOutcome, openFile, saveFile } from '../../platform/storage/saveAndShare';
 import { exportName, type SaveOutcome, viewType } from '../../vocabulary/files/handingOn';
 
 /** Opens or saves the file, as is safe; null when there is no file, or nothing that can show it. */
-export function showFile(file: Blob | null, name: string, mime: string): 'opened' | 'saved' | null {
+export function showFile(file: Blob | null, name: string, mime: string): OpenOutcome | null {
   if (!file) return null;
   try {
     return openFile(file, exportName(name, mime), viewType(name, mime));

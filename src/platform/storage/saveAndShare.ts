@@ -23,8 +23,10 @@ export function saveFile(file: Blob, name: string): void {
   setTimeout(() => URL.revokeObjectURL(address), SAVING_TAKES_MS);
 }
 
+export type OpenOutcome = 'opened' | 'saved';
+
 /** Shows a file outside the app, or saves it when showing it would be unsafe; the type is the sender's claim. */
-export function openFile(file: Blob, name: string, mime: string): 'opened' | 'saved' {
+export function openFile(file: Blob, name: string, mime: string): OpenOutcome {
   const type = mime.trim().toLowerCase();
   // A browser without a viewer for PDFs would download it under a name of its own.
   const isUnreadablePdf = type === 'application/pdf' && !navigator.pdfViewerEnabled;
