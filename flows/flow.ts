@@ -41,6 +41,7 @@ export interface Flow {
   readonly problems: readonly string[];
   /** Saves a screenshot of each open window as `shots/NAME-1.png` and so on. */
   picture(name: string): Promise<void>;
+  /** Ends the server. The phones end with their browser. */
   close(): Promise<void>;
 }
 
@@ -80,7 +81,6 @@ export async function startFlow(
   const address = `http://127.0.0.1:${port}`;
   const problems: string[] = [];
   const pages: Page[] = [];
-  const ends = [() => server.close()];
 
   const phone = async ({ expected = [], permissions = [], beforeApp, prepare, zone }: PhoneOptions = {}) => {
     const context = await browser.newContext({
@@ -96,7 +96,6 @@ export async function startFlow(
     if (beforeApp) {
       await context.addInitScript(typeof beforeApp === 'string' ? { content: beforeApp } : beforeApp);
     }
-    ends.push(() => context.close());
     const note = (text: string) => {
       // The browser windows of these tests are private ones, which no push service reaches.
       if (text.includes('Push API in incognito')) return;
@@ -145,9 +144,7 @@ export async function startFlow(
         await page.screenshot({ path: `shots/${name}-${i + 1}.png` });
       }
     },
-    async close() {
-      for (const end of ends.splice(0).reverse()) await end();
-    },
+    close: () => server.close(),
   };
 }
 

@@ -42,12 +42,6 @@ export const keptOffline = (page: Page, version = ''): Promise<void> =>
     .toContain(version);
 
 export const test = base
-  // biome-ignore lint/correctness/noEmptyPattern: the runner reads from it what this needs
-  .extend('browser', async ({}, { onCleanup }) => {
-    const browser = await launchBrowser();
-    onCleanup(() => browser.close());
-    return browser;
-  })
   /** The folder of the built app. */
   .extend('pagesDir', () => inject('pagesDir'))
   .extend('startsAt', (): number | undefined => undefined)
@@ -61,12 +55,15 @@ export const test = base
     onCleanup(() => host?.close());
     return host;
   })
-  .extend('flow', async ({ browser, pagesDir, startsAt, host, task, onTestFinished }, { onCleanup }) => {
+  .extend('flow', async ({ pagesDir, startsAt, host, task, onTestFinished }, { onCleanup }) => {
+    const browser = await launchBrowser();
     const flow = await startFlow(browser, pagesDir, startsAt, host && [host.concern]);
     // Not in the cleanup: if that fails, all retries of the test fail, too.
     onTestFinished(() => expect(flow.problems).toEqual([]));
     onCleanup(async () => {
       if (task.result?.state === 'fail') await flow.picture(task.name.replace(/\W+/g, '-')).catch(() => {});
+      // Ends all phones at once, and is killed if it hangs. Nothing limits how long the runner waits for a cleanup.
+      await browser.close();
       await flow.close();
     });
     return flow;
