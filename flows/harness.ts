@@ -50,21 +50,21 @@ export const test = base
    * The host from which the phones load the app if the test sets `hostHabits`. The test has to copy a first version
    * there.
    */
-  .extend('host', ({ hostHabits, pagesDir }, { onCleanup }): AppHost | undefined => {
+  .extend('host', ({ hostHabits, pagesDir, onTestFinished }): AppHost | undefined => {
     const host = hostHabits && startAppHost(pagesDir, hostHabits);
-    onCleanup(() => host?.close());
+    onTestFinished(() => host?.close());
     return host;
   })
-  .extend('flow', async ({ pagesDir, startsAt, host, task, onTestFinished }, { onCleanup }) => {
+  .extend('flow', async ({ pagesDir, startsAt, host, task, onTestFinished }) => {
     const browser = await launchBrowser();
     const flow = await startFlow(browser, pagesDir, startsAt, host && [host.concern]);
-    // Not in the cleanup: if that fails, all retries of the test fail, too.
-    onTestFinished(() => expect(flow.problems).toEqual([]));
-    onCleanup(async () => {
+    // Not in a cleanup of the runner's: it waits for one without a limit, and if that fails, all retries fail, too.
+    onTestFinished(async () => {
       if (task.result?.state === 'fail') await flow.picture(task.name.replace(/\W+/g, '-')).catch(() => {});
-      // Ends all phones at once, and is killed if it hangs. Nothing limits how long the runner waits for a cleanup.
+      // Ends all phones at once, and is killed if it hangs.
       await browser.close();
       await flow.close();
+      expect(flow.problems).toEqual([]);
     });
     return flow;
   });
