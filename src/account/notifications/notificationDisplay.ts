@@ -186,13 +186,15 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
     for (const tag of [...delayed.keys()]) stopDelayed(tag);
   };
 
+  const remove = (id: string) => {
+    shownByWorker.delete(id);
+    return system.cancel(id);
+  };
+
   const cancelMessage = (id: string) => {
     stopDelayed(id);
     shows.delete(id);
-    return run(() => {
-      shownByWorker.delete(id);
-      return system.cancel(id);
-    });
+    return run(() => remove(id));
   };
 
   const cancelShown = (matches: (shown: { id: string; channelId: string }) => boolean) =>
@@ -234,9 +236,7 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
     run(async () => {
       const shown = (await system.displayed()).find((one) => one.id === id);
       if (!shown || textShownBy(shown) !== text) return;
-      if (news) return replace({ ...news, id });
-      shownByWorker.delete(id);
-      await system.cancel(id);
+      return news ? replace({ ...news, id }) : remove(id);
     });
 
   return {
