@@ -235,7 +235,7 @@ export const app: Bench = () =>
       const empty = emptyPage.url();
       return [...(await starts(flow, empty)), ...(await presses(flow, browser, empty))];
     } finally {
-      await flow.close();
+      await flow.server.close();
       remove();
     }
   });

@@ -97,7 +97,7 @@ export const call: Bench = async () => {
     });
   } finally {
     relay.close();
-    await flow.close();
+    await flow.server.close();
     await browser.close();
     app.remove();
   }

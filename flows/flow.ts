@@ -25,6 +25,7 @@ export interface PhoneOptions {
   readonly zone?: string;
 }
 
+/** All its phones end with their browser. */
 export interface Flow {
   readonly server: PracticeServer;
   /** The address of the app. */
@@ -41,8 +42,6 @@ export interface Flow {
   readonly problems: readonly string[];
   /** Saves a screenshot of each open window as `shots/NAME-1.png` and so on. */
   picture(name: string): Promise<void>;
-  /** Ends the server. The phones end with their browser. */
-  close(): Promise<void>;
 }
 
 export const launchBrowser = (): Promise<Browser> =>
@@ -144,7 +143,6 @@ export async function startFlow(
         await page.screenshot({ path: `shots/${name}-${i + 1}.png` });
       }
     },
-    close: () => server.close(),
   };
 }
 

@@ -63,7 +63,7 @@ export const test = base
       if (task.result?.state === 'fail') await flow.picture(task.name.replace(/\W+/g, '-')).catch(() => {});
       // Ends all phones at once, and is killed if it hangs.
       await browser.close();
-      await flow.close();
+      await flow.server.close();
       expect(flow.problems).toEqual([]);
     });
     return flow;
