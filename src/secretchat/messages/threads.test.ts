@@ -267,3 +267,15 @@ test('whoever opens a secret chat before the phone is let in can go on in it rig
   expect(tablet.reads(ben.id)).toEqual(['one']);
   expect(tablet.chats.sendBlock(ben.id)).toBeNull();
 });
+
+test('"Seen" goes once the friend no longer tells how far they have read', async () => {
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  void ada.chats.sending.send(ben.id, 'hello');
+  await people.until('Ben hears', () => ben.news.length === 1);
+  ben.chats.threads.markRead(ada.id, people.clock.now());
+  const readUpTo = () => ada.chats.state.byPeer.get(ben.id)!.readUpTo;
+  await people.until('Ada sees it', readUpTo);
+  ben.account.profile = { readReceipts: false };
+  await readBack(ada, ben.id);
+  expect(readUpTo()).toBeNull();
+});

@@ -165,7 +165,7 @@ export class SecretThreads {
       messages: eachOnce(merged.messages),
       hasMore: merged.hasMore,
       loading: false,
-      ...(isNewest && { readUpTo: readUpTo ?? held.readUpTo, readAt: readAt ?? held.readAt }),
+      ...(isNewest && { readUpTo: readUpTo ?? null, readAt: readAt ?? null }),
     });
     parts.opening.open(peerId, rows.map(({ id }) => id).reverse());
     if (before !== undefined) this.olderAsked.delete(peerId);
