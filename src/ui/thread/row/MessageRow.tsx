@@ -61,7 +61,7 @@ function OpenMessage({ row, around, isBlocked }: MessageRowProps & { isBlocked: 
   const sender = mine ? undefined : around.senderAuthor?.(fromUserId, fromKind);
   const shownSender = row.startsRun || isBlocked ? sender : undefined;
 
-  const canReply = isSent && !selecting && around.canPost;
+  const canReply = isSent && !selecting && around.canPost && !message.sealed?.unopened;
   const reply = () => thread.composer.current?.startReply(message);
   return (
     <SwipeToReply onReply={canReply ? reply : undefined}>

@@ -3,6 +3,8 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { cdp, page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { Text } from '../../Text';
+import { sampleConversation, sampleMessage } from '../doubles/sampleThread';
+import { ThreadScreen } from '../ThreadScreen';
 import { claimsSwipe, SwipeToReply, swipeOffset } from './SwipeToReply';
 
 const onReply = vi.fn();
@@ -74,6 +76,21 @@ test('a row starts no reply if it is pulled back, scrolled, or can’t be replie
   await (await drag([20, 0], [100, 0])).release();
   expect(shiftOfRow()).toBe(0);
   expect(onReply).not.toHaveBeenCalled();
+});
+
+test.each([
+  ['can be read', undefined, true],
+  ['is shut', { unopened: 'muted' }, false],
+] as const)('a secret message that %s', async (_, sealed, isAnswered) => {
+  const messages = [sampleMessage(1, { body: 'Hello', fromUserId: 'ann', sealed, replyTo: undefined })];
+  await render(
+    <div style={{ display: 'flex', height: 800, width: 400 }}>
+      <ThreadScreen conversation={sampleConversation({ history: { messages } })} onBack={() => {}} />
+    </div>,
+  );
+  await expect.element(page.getByText('Hello')).toBeInViewport();
+  await (await drag([20, 0], [100, 0])).release();
+  await expect.poll(() => page.getByText(/^Replying to/).elements().length > 0).toBe(isAnswered);
 });
 
 test('scrolling back a long line of code does not pull the row, not even past its beginning', async () => {
