@@ -37,14 +37,15 @@ export function DirectCard({ attachment, senderId }: DirectCardProps) {
   });
   const senderName = useConversation(({ people }) => people.resolveAuthor(senderId)?.name ?? '');
   const isOwn = senderId === conversation.selfUserId;
-  const comesByItself = client.takesDirect({ ...attachment, senderId });
+  const comesByItself = useConversation(() => client.takesDirect({ ...attachment, senderId }));
+  const senderOnPhoneOnly = useConversation(() => client.senderOnPhoneOnly(senderId));
   // Files don't ask for a tap, since nobody expects them to come by themselves.
   const waitsForTap = view.state === 'waiting' && !isOwn && kind !== 'file' && !comesByItself;
   const state = waitsForTap ? 'tap' : view.state;
   const now = useDirectClock(directCountdownUntil(view));
   const { label, action } = directTileCopy(
     state,
-    { senderName, self: isOwn, senderOnPhoneOnly: client.senderOnPhoneOnly(senderId) },
+    { senderName, self: isOwn, senderOnPhoneOnly },
     view.progress ?? undefined,
     view.failed,
     optionsOf(view, now),
