@@ -114,6 +114,9 @@ export const aiAccess: Concern = {
       state.tokens = left;
       tell(from.account, tokenList, hub);
     },
+    // Activity and reach are sent to everybody who watches the tokens, so there is nothing to stop.
+    'ai-activity-req'() {},
+    'ai-reach-req'() {},
     'ai-activity-delete'(from, frame, hub) {
       const state = aiOf(from.account);
       const [entryId, tokenId] = [text(frame, 'entryId'), text(frame, 'tokenId')];

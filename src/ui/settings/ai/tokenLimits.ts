@@ -49,7 +49,6 @@ export const expiryText = ({ expiresAt, createdAt }: AiToken, now: number): stri
   expiresAt == null ? null : aiExpiryText(expiresAt, Math.max(now, createdAt));
 
 export function aiWhoSummary(recipients: AiTokenSettings['recipients']): string {
-  const [everyone, picked] = AI_WHO_CHOICES.map(({ label }) => label);
-  if (recipients === null) return everyone!;
-  return `${picked} · ${recipients.length === 0 ? 'nobody picked yet' : `${recipients.length} picked`}`;
+  if (recipients === null) return AI_WHO_CHOICES[0]!.label;
+  return `Only people you pick · ${recipients.length === 0 ? 'nobody picked yet' : `${recipients.length} picked`}`;
 }
