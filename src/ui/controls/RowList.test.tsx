@@ -78,3 +78,30 @@ test('a list that was scrolled far down is light again once the person has been 
   await screen.rerender(page(true));
   await expect.poll(drawn).toBeLessThan(2 * first);
 });
+
+test('a list that was still scrolling when something was opened from it keeps its rows the next time, too', async () => {
+  const page = (isCovered: boolean) => (
+    <div style={{ display: 'flex', position: 'fixed', inset: 0 }}>
+      <KeptPlaces value={places}>
+        <Activity mode={isCovered ? 'hidden' : 'visible'}>
+          <List />
+        </Activity>
+      </KeptPlaces>
+    </div>
+  );
+  const places = new Map();
+  const screen = await render(page(false));
+  const list = screen.getByTestId('list').element();
+  list.scrollTop = 300 * 60;
+  await expect.element(screen.getByText('Row 300', { exact: true })).toBeInViewport();
+  list.scrollTop += 10;
+  // The scroll event comes with the next frame.
+  await new Promise(requestAnimationFrame);
+  for (let time = 0; time < 2; time++) {
+    await screen.rerender(page(true));
+    // By then, the scroll view has noticed that the scrolling is over.
+    await new Promise((done) => setTimeout(done, 200));
+    await screen.rerender(page(false));
+  }
+  await expect.element(screen.getByText('Row 300', { exact: true })).toBeInViewport();
+});

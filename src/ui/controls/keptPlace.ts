@@ -31,7 +31,8 @@ export function useKeptPlace(name: string) {
     scrolled,
     scrollEventThrottle: 1,
     onScroll({ nativeEvent }: NativeSyntheticEvent<NativeScrollEvent>) {
-      scrolled.current = nativeEvent.contentOffset.y;
+      // The last event of all may come when the list is hidden already, and says 0.
+      if (nativeEvent.layoutMeasurement.height > 0) scrolled.current = nativeEvent.contentOffset.y;
     },
   };
 }
