@@ -31,7 +31,6 @@ const FLEXIBLE: WorkingRules = {
 };
 
 const schedule = (effectiveFrom: CalendarDay, fields: Partial<MemberSchedule> = {}): MemberSchedule => ({
-  id: newId(),
   effectiveFrom,
   blocks: everyDay(OFFICE_DAY).map((day, weekday) => (weekday % 6 === 0 ? [] : day)),
   mode: 'fullDays',

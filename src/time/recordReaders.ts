@@ -67,7 +67,6 @@ const blocks = (value: unknown) => inOrder(parseDayBlocks(value));
 const week = (value: unknown) => parseWeekBlocks(value)?.map(inOrder) ?? [];
 
 export const schedule = record<MemberSchedule>({
-  id: text,
   effectiveFrom: day,
   // A schedule with unreadable blocks stays, without hours: if it were dropped, an older one would price the leave.
   blocks: week,

@@ -19,7 +19,6 @@ export type ScheduleMode = 'fullDays' | 'partialDays';
 
 /** One version of a member's working schedule, in force until a later one takes over. */
 export interface MemberSchedule {
-  readonly id: string;
   readonly effectiveFrom: CalendarDay;
   /** Empty if the hours can't be read; no day has hours then. */
   readonly blocks: WeekBlocks;

@@ -25,7 +25,6 @@ export const changed = (dayKey: CalendarDay, from: string, to: string): DayChang
 
 /** The same hours from Monday to Friday. */
 export const workweek = (text = '9-17', fields: Partial<MemberSchedule> = {}): MemberSchedule => ({
-  id: 's1',
   effectiveFrom: '2026-01-01',
   mode: 'fullDays',
   contractedWeeklyMinutes: 2400,
