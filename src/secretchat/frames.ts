@@ -67,11 +67,12 @@ const isLink = (value: unknown): value is ChainLink =>
 
 /**
  * Accepts a page whole or not at all: with a part left out it would say something else, and the account would be blamed
- * for that. The vault checks the rosters themselves.
+ * for that. A part that is null counts as missing. The vault checks the rosters themselves.
  */
 const rosterPage: Reader<RosterPage> = (value) => {
   if (!isObject(value)) return undefined;
-  const { userId, entries, links, current, more, chainAikPub, link, inbound } = value;
+  const page = Object.fromEntries(Object.entries(value).filter(([, part]) => part !== null));
+  const { userId, entries, links, current, more, chainAikPub, link, inbound } = page;
   const isSound =
     typeof userId === 'string' &&
     Array.isArray(entries) &&
@@ -83,7 +84,7 @@ const rosterPage: Reader<RosterPage> = (value) => {
     (inbound === undefined || isLink(inbound)) &&
     (link === undefined ||
       (isObject(link) && typeof link.fromAikPub === 'string' && typeof link.sig === 'string'));
-  return isSound ? (value as unknown as RosterPage) : undefined;
+  return isSound ? (page as unknown as RosterPage) : undefined;
 };
 
 const refused = maybe(text);

@@ -135,6 +135,14 @@ test('what is written while the friend’s devices are still being looked up arr
   await allRead(['hello'], [ben, ada.id], [ada, ben.id]);
 });
 
+test('friends can write although the server sends null for parts of a roster page that are empty', async () => {
+  const none = { links: null, current: null, chainAikPub: null, link: null, inbound: null };
+  people.lies.lie('secret-roster', (frame) => [{ ...none, ...frame }]);
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  void ada.chats.sending.send(ben.id, 'hello');
+  await allRead(['hello'], [ben, ada.id]);
+});
+
 test('a message is sealed again when its friend’s devices change meanwhile', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   void ada.chats.sending.send(ben.id, 'one');
