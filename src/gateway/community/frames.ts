@@ -157,7 +157,7 @@ const event = record<CommunityEvent>({
       intervalWeeks: maybe(number),
       startMinute: number,
       durationSec: number,
-      zone,
+      zone: text,
     }),
   ),
   seriesId: maybe(text),
