@@ -29,10 +29,9 @@ beforeEach(() => {
   });
 });
 
+const receive = (frame: Frame) => calls.handle(calls.frames[frame.type]!(frame) as Frame);
 const ring = (userId: string, roomId: string, more: object = {}) =>
-  calls.handle(
-    calls.frames['call-invite-in']!({ type: 'call-invite-in', from: { userId }, roomId, ...more }) as Frame,
-  );
+  receive({ type: 'call-invite-in', from: { userId }, roomId, ...more });
 const ringing = () => calls.api.incomingCall;
 
 describe('a ring', () => {
@@ -116,6 +115,17 @@ test('calls and requests to call back go with the friendship', () => {
   expect([[...dmCalls.keys()], callbackRequests]).toEqual([['ann'], []]);
   state('ben', []);
   expect(calls.api.dmCalls).toBe(dmCalls);
+});
+
+test('a friend’s call is over once nobody is in it, whether or not the server names its room', () => {
+  const inCall = (roomId: unknown, participantIds: readonly string[] = []) => {
+    receive({ type: 'dm-call-state', withUserId: 'ann', roomId, participantIds });
+    return calls.api.dmCalls.has('ann');
+  };
+  for (const roomId of ['r', '', null, undefined]) {
+    inCall('r', ['ann']);
+    expect([inCall('earlier'), inCall(roomId)]).toEqual([true, false]);
+  }
 });
 
 describe('the record of a call', () => {

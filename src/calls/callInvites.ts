@@ -189,7 +189,8 @@ export function createCallInvites(options: CallInvitesOptions) {
       const { dmCalls } = state();
       if (participantIds.length) {
         patch(store, { dmCalls: withKey(dmCalls, withUserId, { roomId, participantIds }) });
-      } else if (dmCalls.get(withUserId)?.roomId === roomId) {
+      } else if (!roomId || dmCalls.get(withUserId)?.roomId === roomId) {
+        // The late end of an earlier call, which names its room, ends no other.
         patch(store, { dmCalls: withoutKey(dmCalls, withUserId) });
       }
       const ring = state().incomingCall;

@@ -14,7 +14,7 @@ export const callFrames = {
   'call-taken': fields(ofRoom),
   'call-promoted': fields({ groupId: text, ...ofRoom }),
   'call-event': fields({ event: callEvent }),
-  'dm-call-state': fields({ withUserId: text, ...ofRoom, participantIds: list(text) }),
+  'dm-call-state': fields({ withUserId: text, roomId: or(text, ''), participantIds: list(text) }),
   'callback-requests': fields({
     requests: list(record<CallbackRequest>({ fromUserId: text, at: or(number, 0) })),
     fresh: or(list(text), []),
