@@ -12,8 +12,9 @@ import {
   retireDeletedPending,
   retireSettledPending,
   type SendFrameType,
+  saysTheSame,
   sendIsOverdue,
-  settlePendingByNonce,
+  settleStored,
   withPendingRows,
 } from '../../vocabulary/chat/pendingRows';
 import type { SendFailureReason } from '../../vocabulary/chat/sendFailures';
@@ -127,9 +128,24 @@ export class PendingSends {
   }
 
   /** Called before a page joins the window: a text that stands on the page was stored, even if its echo was lost. */
-  beforeHistory(conversation: string, page: readonly ChatMessage[], myId: string | undefined): void {
+  beforeHistory(
+    conversation: string,
+    page: readonly ChatMessage[],
+    loaded: readonly ChatMessage[],
+    myId: string | null,
+  ): void {
     const rows = this.rowsOf(conversation);
-    if (rows.length) this.setRows(conversation, settlePendingByNonce(rows, page, myId));
+    if (!rows.some(({ sentId }) => sentId === undefined)) return;
+    const known = new Set([...rows.map(({ sentId }) => sentId), ...loaded.map(({ id }) => id)]);
+    const mine = page.filter(({ fromUserId }) => fromUserId === myId);
+    this.setRows(
+      conversation,
+      settleStored(rows, mine, (row, message) =>
+        message.clientNonce
+          ? message.clientNonce === row.nonce
+          : !known.has(message.id) && this.isLike(row, message),
+      ),
+    );
   }
 
   onHistory(conversation: string, loaded: readonly ChatMessage[], newestPageTs: number | undefined): void {
@@ -251,13 +267,27 @@ export class PendingSends {
     return `${NONCE_LETTER[type]}${clock.now().toString(36)}-${randomMark()}`;
   }
 
+  /**
+   * For servers that keep no nonces: whether the message may be the row's, which would stand there twice if it were sent
+   * again.
+   */
+  private isLike(row: PendingSend, message: ChatMessage): boolean {
+    const since = this.storedSince(row);
+    return since !== undefined && message.ts >= since && saysTheSame(row, message);
+  }
+
+  /** The earliest time at which the server may have stored the text; undefined if it was never written. */
+  private storedSince({ nonce }: PendingSend): number | undefined {
+    const writtenAt = this.options.sends.writtenAt(nonce);
+    // The server's clock may be behind this one.
+    return writtenAt === undefined ? undefined : writtenAt - OUTBOX_FUTURE_SKEW_MS;
+  }
+
   private lookFor(rows: readonly PendingSend[], ifMissing: Search['ifMissing']): void {
     const asked = new Set<string>();
     for (const row of rows) {
-      const writtenAt = this.options.sends.writtenAt(row.nonce);
-      if (writtenAt === undefined) continue;
-      // The server's clock may be behind this one.
-      const since = writtenAt - OUTBOX_FUTURE_SKEW_MS;
+      const since = this.storedSince(row);
+      if (since === undefined) continue;
       this.searches.set(row.nonce, { since, ifMissing, askedAt: this.options.clock.monotonic() });
       if (!asked.has(row.conversation)) this.options.readHistory(row);
       asked.add(row.conversation);

@@ -178,6 +178,18 @@ describe('a send', () => {
     ]);
   });
 
+  test('is not sent twice by a server that keeps no nonces', () => {
+    dm(from(ME, clock.now(), { body: 'ok' }));
+    const known = ann.history.messages;
+    for (const body of ['stored', 'ok']) ann.send(body);
+    line.kept.lineLost();
+    dms.handle({ type: 'auth-ok', features: {} });
+    dms.restoreOutbox(line.kept.open);
+    sent.length = 0;
+    history([...known, from(ME, clock.now(), { body: 'stored' })], { hasMore: false });
+    expect([sent, rows()]).toMatchObject([[{ type: 'dm-send', body: 'ok' }], [{ body: 'ok' }]]);
+  });
+
   test('whose echo was lost is settled by the history that holds it', () => {
     ann.send('Hi');
     history([from(ME, 10, { clientNonce: rows()[0]!.nonce })]);

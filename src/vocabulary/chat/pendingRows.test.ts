@@ -1,4 +1,6 @@
 import { describe, expect, it } from 'vitest';
+import type { Attachment } from '../files/media';
+import type { ChatMessage } from './messages';
 import type { OutboxEntry } from './outbox';
 import {
   markOutboxDropped,
@@ -8,8 +10,9 @@ import {
   pendingRowLabel,
   retireDeletedPending,
   retireSettledPending,
+  saysTheSame,
   sendIsOverdue,
-  settlePendingByNonce,
+  settleStored,
 } from './pendingRows';
 import { requestStillPending } from './timing';
 
@@ -68,16 +71,34 @@ describe('rows that come back from the outbox', () => {
 });
 
 describe('settling pending rows', () => {
-  it('settles a send whose echo was lost from the page that holds its message', () => {
-    const rows = [row('a', { failed: 'timeout' }), row('b')];
-    const page = [
-      { id: 'm1', ts: 50, fromUserId: 'me', clientNonce: 'a' },
-      { id: 'm2', ts: 51, fromUserId: 'ann', clientNonce: 'b' },
-    ];
-    const settled = settlePendingByNonce(rows, page, 'me');
-    expect(settled.map(pendingRowLabel)).toEqual(['Sent', 'Sending…']);
-    expect(retireSettledPending(settled, new Set(['m1', 'm2']))).toEqual([row('b')]);
-    expect(settlePendingByNonce(settled, page, 'me')).toBe(settled);
+  const stored = (id: string, body: string, more: Partial<ChatMessage> = {}): ChatMessage => ({
+    id,
+    ts: 50,
+    fromUserId: 'me',
+    body,
+    ...more,
+  });
+
+  it('settles each send whose echo was lost from one message of a page', () => {
+    const rows = [row('a', { failed: 'timeout', body: 'ok' }), row('b', { body: 'ok' }), row('c')];
+    const page = [stored('m1', 'ok')];
+    const settled = settleStored(rows, page, saysTheSame);
+    expect(settled.map(pendingRowLabel)).toEqual(['Sent', 'Sending…', 'Sending…']);
+    expect(retireSettledPending(settled, new Set(['m1']))).toEqual(rows.slice(1));
+    const others = rows.slice(2);
+    expect(settleStored(others, page, saysTheSame)).toBe(others);
+  });
+
+  it('tells texts and attachments apart, even if a page holds only the start of a long text', () => {
+    const image = (mediaId: string) => ({ attachments: [{ mediaId }] as unknown as readonly Attachment[] });
+    const long = row('n', { body: 'once upon a time ' });
+    expect(saysTheSame(long, stored('m', 'once upon a time'))).toBe(true);
+    expect(saysTheSame(long, stored('m', 'once upon'))).toBe(false);
+    expect(saysTheSame(long, stored('m', 'once upon', { fullLen: 16 }))).toBe(true);
+    const picture = row('n', { body: '', extra: image('a') });
+    expect(saysTheSame(picture, stored('m', '', image('a')))).toBe(true);
+    expect(saysTheSame(picture, stored('m', '', image('b')))).toBe(false);
+    expect(saysTheSame(picture, stored('m', ''))).toBe(false);
   });
 
   it('retires a sent row once its message is loaded, passed by or deleted', () => {

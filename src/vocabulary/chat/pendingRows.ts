@@ -1,5 +1,6 @@
 // Messages that the server has not confirmed yet, as rows of their thread. Every function that changes rows returns the
 // same object when nothing changed.
+import type { Attachment } from '../files/media';
 import { withKey, withoutKey } from '../maps';
 import type { ChatMessage } from './messages';
 import type { Frame, OutboxEntry } from './outbox';
@@ -97,26 +98,32 @@ export function asSentRow(row: PendingSend, message: Pick<ChatMessage, 'id' | 't
 
 /**
  * Settles the rows whose stored message is in a history page. When the connection broke after the server stored a
- * message but before its echo came, only the page tells that it arrived; without this the row would fail, and a retry
- * would post the message twice. Call it before merging each page, and `retireSettledPending` after.
+ * message but before its echo came, only the page tells that it arrived; without this it would be posted twice. `mine`
+ * are the page's own messages, and `isIt` says whether one of them is what a row sent. Call it before merging each page,
+ * and `retireSettledPending` after.
  */
-export function settlePendingByNonce(
+export function settleStored(
   rows: readonly PendingSend[],
-  page: readonly Pick<ChatMessage, 'id' | 'ts' | 'fromUserId' | 'clientNonce'>[],
-  myId: string | undefined,
+  mine: readonly ChatMessage[],
+  isIt: (row: PendingSend, message: ChatMessage) => boolean,
 ): readonly PendingSend[] {
-  if (myId === undefined || !rows.some((row) => row.sentId === undefined)) return rows;
-  const stored = new Map(
-    page.flatMap((m) => (m.clientNonce && m.fromUserId === myId ? [[m.clientNonce, m] as const] : [])),
-  );
-  let changed = false;
+  const left = new Set(mine);
   const next = rows.map((row) => {
-    const message = row.sentId === undefined ? stored.get(row.nonce) : undefined;
+    const message = row.sentId === undefined ? [...left].find((one) => isIt(row, one)) : undefined;
     if (!message) return row;
-    changed = true;
+    left.delete(message);
     return asSentRow(row, message);
   });
-  return changed ? next : rows;
+  return left.size < mine.length ? next : rows;
+}
+
+/** Whether a message has the row's text and attachments. Pages hold only the start of a long text. */
+export function saysTheSame({ body, extra }: PendingSend, message: ChatMessage): boolean {
+  const idsOf = (attachments: unknown) =>
+    ((attachments ?? []) as readonly Attachment[]).map(({ mediaId }) => mediaId).join();
+  const [text, stored] = [body.trim(), message.body.trim()];
+  const isText = message.fullLen === undefined ? text === stored : text.startsWith(stored);
+  return isText && idsOf(extra?.attachments) === idsOf(message.attachments);
 }
 
 /** Drops the sent rows whose message is loaded, or is older than the newest page and so won't be loaded. */
