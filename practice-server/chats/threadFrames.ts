@@ -223,9 +223,8 @@ export function threadFrames(kind: ThreadKind): FrameHandlers {
         const shown = forReader(edited, reader);
         return {
           type: `${prefix}-edited`,
-          ...place.names(reader),
+          ...(prefix === 'dm' ? { fromUserId: me.id } : place.names(reader)),
           messageId,
-          fromUserId: me.id,
           body: shown.body,
           editedAt,
           ...(shown.fullLen ? { fullLen: shown.fullLen } : {}),
@@ -247,9 +246,8 @@ export function threadFrames(kind: ThreadKind): FrameHandlers {
       const type = `${prefix}-deleted`;
       hub.push(place.audience, (reader) => ({
         type,
-        ...place.names(reader),
+        ...(prefix === 'dm' ? { fromUserId: message.fromUserId } : place.names(reader)),
         messageId,
-        fromUserId: message.fromUserId,
         ...(mediaIds.length ? { mediaIds } : {}),
       }));
       return undefined;
@@ -260,7 +258,7 @@ export function threadFrames(kind: ThreadKind): FrameHandlers {
       if (!place.may.react || !emoji || emoji.length > 32 || !react(place.thread, change)) return undefined;
       hub.push(place.audience, (reader) => ({
         type: `${prefix}-reaction`,
-        ...place.names(reader),
+        ...(prefix === 'dm' ? {} : place.names(reader)),
         ...change,
       }));
       return undefined;

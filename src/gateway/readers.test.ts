@@ -12,6 +12,7 @@ const { read: readFrame } = createHub(
 
 const person = { userId: 'ann', username: 'Ann#0001', displayName: 'Ann' };
 const message = { id: 'm', ts: 1, fromUserId: 'ann', toUserId: 'me', body: 'Hi' };
+const call = { id: 'c', ts: 1, callerId: 'ann', calleeId: 'me', kind: 'voice', durationSec: 0 };
 
 test('a valid frame stays the very same object, and so does one of an unknown type', () => {
   const sound = { type: 'dm', message: { ...message, reactions: [], newField: 1 } };
@@ -52,6 +53,16 @@ test.each([
     'a sealed edit has no text',
     { type: 'dm-edited', messageId: 'm', editedAt: 1, envelope: {} },
     { envelope: {} },
+  ],
+  [
+    'a forwarded message keeps its author, whatever kind of conversation it comes from',
+    { type: 'dm', message: { ...message, forwardedFrom: { authorName: 'Bob', sourceKind: 'forum' } } },
+    {},
+  ],
+  [
+    'a call that ended in an unknown way counts as declined',
+    { type: 'dm-history', withUserId: 'ann', messages: [], callEvents: [{ ...call, outcome: 'busy' }] },
+    { callEvents: [{ ...call, outcome: 'declined' }] },
   ],
 ])('%s', (_, frame, read) => {
   expect(readFrame(frame)).toEqual({ ...frame, ...read });

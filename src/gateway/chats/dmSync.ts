@@ -133,7 +133,7 @@ export function createDmSync(options: DmSyncOptions) {
     },
     'dm-deleted'({ messageId, withUserId, fromUserId }) {
       const friendId = fromUserId === selfIdRef.current ? undefined : fromUserId;
-      threads.onDeleted(withUserId ?? holderOf(messageId, friendId) ?? friendId, messageId);
+      threads.onDeleted(withUserId ?? holderOf(messageId, friendId) ?? friendId, messageId, fromUserId);
     },
     'dm-reaction': (frame) =>
       threads.onReaction(frame.withUserId ?? holderOf(frame.messageId, frame.userId), frame),

@@ -84,7 +84,7 @@ const messageFields = {
       authorName: or(line, ''),
       authorHandle: maybe(text),
       authorKind: bot,
-      sourceKind: oneOf(['dm', 'group', 'channel']),
+      sourceKind: or(text, ''),
       sourceName: maybe(line),
       droppedAttachments: maybe(number),
     }),
@@ -165,7 +165,7 @@ export const callEvent = record<CallEvent>({
   ts: time,
   callerId: text,
   calleeId: text,
-  outcome: oneOf(['answered', 'missed', 'declined']),
+  outcome: or(oneOf<CallEvent['outcome']>(['answered', 'missed', 'declined']), 'declined'),
   kind: callKind,
   durationSec: or(number, 0),
 });

@@ -85,7 +85,7 @@ export class NewestMessages {
         return;
       }
     }
-    if (!isOlder) this.doubt(key, (summary) => summary.lastMessage?.fromUserId === edit.fromUserId);
+    if (!isOlder) this.doubt(key, edit.fromUserId);
   }
 
   /** `next`: the newest message that is left in the loaded window. */
@@ -94,6 +94,7 @@ export class NewestMessages {
     messageId: string,
     next: ChatMessage | undefined,
     isOlder: boolean,
+    authorId?: string,
   ): void {
     for (const [id, message] of this.knownAt(key)) {
       if (message?.id !== messageId) continue;
@@ -101,7 +102,7 @@ export class NewestMessages {
       if (!next) this.options.ask(id);
       return;
     }
-    if (!isOlder) this.doubt(key, () => true);
+    if (!isOlder) this.doubt(key, authorId);
   }
 
   private knownAt(key: string | undefined): Iterable<readonly [string, ChatMessage | null | undefined]> {
@@ -113,10 +114,14 @@ export class NewestMessages {
     this.known.clear();
   }
 
-  /** The server's list may show the text of this unknown message: hides it and asks for the newest page. */
-  private doubt(key: string | undefined, mayBeOf: (summary: ConversationSummary) => boolean): void {
+  /**
+   * The server's list may show the text of this unknown message: hides it and asks for the newest page. Not every frame
+   * says who wrote the message.
+   */
+  private doubt(key: string | undefined, authorId: string | undefined): void {
     for (const summary of key === undefined ? this.latestListed() : [this.listed.get(key)]) {
-      if (!summary?.lastMessage || this.known.has(summary.id) || !mayBeOf(summary)) continue;
+      if (!summary?.lastMessage || this.known.has(summary.id)) continue;
+      if (authorId !== undefined && summary.lastMessage.fromUserId !== authorId) continue;
       this.known.set(summary.id, null);
       this.options.ask(summary.id);
     }

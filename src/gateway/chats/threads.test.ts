@@ -86,6 +86,9 @@ test('a deletion that names no conversation, as of a secret message, doesn’t l
   const asked = () => sent.splice(0).map(({ withUserId }) => withUserId);
   dms.handle({ type: 'dm-deleted', messageId: 'named', fromUserId: 'friend1' });
   expect(asked()).toEqual(['friend1']);
+  // None of the texts in the list is the person's own.
+  dms.handle({ type: 'dm-deleted', messageId: 'own', fromUserId: ME });
+  expect(asked()).toEqual([]);
   for (const messageId of ['secret1', 'secret2']) dms.handle({ type: 'dm-deleted', messageId });
   const latest = asked();
   expect(latest).toContain('friend99');
@@ -803,6 +806,14 @@ describe('a group', () => {
     const reads = [{ userId: ME, upToTs: 10 }];
     groups.handle({ type: 'group-history', groupId: 'g', messages, hasMore: true, reads });
     expect(crew.unread).toBe(1);
+  });
+
+  test('doesn’t show the text from before an edit, though the frame doesn’t say whose message it was', () => {
+    const lastMessage = { body: 'Old', fromUserId: 'ann' };
+    const summary = { kind: 'group', id: 'g', unread: 0, mentionUnread: 0, lastActivityTs: 30, lastMessage };
+    groups.handle({ type: 'conversation-list', conversations: [summary] });
+    groups.handle({ type: 'group-edited', groupId: 'g', messageId: 'x', body: 'New', editedAt: 40 });
+    expect([crew.newest, last()]).toEqual([null, { type: 'group-history-req', groupId: 'g' }]);
   });
 
   test('takes everything with it when it is gone', () => {

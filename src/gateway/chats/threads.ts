@@ -410,17 +410,19 @@ export class Threads {
     } else if (!this.isInView(key)) this.options.onAlert(edited, key, true);
   }
 
-  onDeleted(key: string | undefined, messageId: string): void {
+  /** `authorId`: who wrote the message, where the frame says so. */
+  onDeleted(key: string | undefined, messageId: string, authorId?: string): void {
+    const isOwn = authorId !== undefined && authorId === this.options.selfId();
     const isOlder = key !== undefined && this.windows.at(key).isOlder(messageId);
     const places = key === undefined ? new Set([...this.windows.keys(), ...this.pins.keys()]) : [key];
     for (const place of places) {
-      this.deletedUnread.onDeleted(place, messageId);
+      if (!isOwn) this.deletedUnread.onDeleted(place, messageId);
       this.forget(place, new Set([messageId]));
     }
     if (key === undefined) this.options.onMessageGone?.(messageId);
     else this.belated.onDeleted(key, messageId, this.windows.at(key).now);
     const next = key === undefined ? undefined : this.windows.at(key).newest;
-    this.newest.onDeleted(key, messageId, next, isOlder);
+    this.newest.onDeleted(key, messageId, next, isOlder, isOwn ? authorId : undefined);
   }
 
   onReaction(key: string | undefined, reaction: ReactionFrame): void {

@@ -24,7 +24,8 @@ export interface ForwardRecord {
   readonly authorName: string;
   readonly authorHandle?: string;
   readonly authorKind?: 'bot';
-  readonly sourceKind: 'dm' | 'group' | 'channel';
+  /** Any other word stands for a conversation of a kind that this version doesn't know. */
+  readonly sourceKind: 'dm' | 'group' | 'channel' | (string & {});
   readonly sourceName?: string;
   readonly droppedAttachments?: number;
 }
