@@ -60,6 +60,11 @@ test.each([
     {},
   ],
   [
+    'a person whose presence isn’t told isn’t shown as offline',
+    { type: 'profile-data', profile: person },
+    { profile: { ...person, lastSeen: null, customStatus: null } },
+  ],
+  [
     'a call that ended in an unknown way counts as declined',
     { type: 'dm-history', withUserId: 'ann', messages: [], callEvents: [{ ...call, outcome: 'busy' }] },
     { callEvents: [{ ...call, outcome: 'declined' }] },

@@ -58,6 +58,8 @@ const friend = record<Friend>({ ...entryFields, ...presenceFields, mobile: flag 
 const userProfile = record<UserProfile>({
   ...entryFields,
   ...presenceFields,
+  // Not everybody may see it.
+  status: maybe(presence),
   mobile: maybe(truth),
   bio: maybe(text),
   createdAt: maybe(time),

@@ -4,8 +4,10 @@ import type { peopleFrames } from './frames';
 
 export type PresenceFrame = ReadBy<typeof peopleFrames.presence>;
 
+type Seen = Partial<Pick<PresenceFrame, 'status'>> & Pick<PresenceFrame, 'lastSeen' | 'customStatus'>;
+
 /** The person as the frame says, or the very same record when it says nothing new. */
-export function withPresence<P extends Pick<PresenceFrame, 'status' | 'lastSeen' | 'customStatus'>>(
+export function withPresence<P extends Seen>(
   person: P,
   { status, lastSeen, customStatus }: PresenceFrame,
 ): P {

@@ -42,7 +42,7 @@ export interface Friend extends RequestEntry {
 }
 
 export interface UserProfile extends RequestEntry {
-  readonly status: PresenceStatus;
+  readonly status?: PresenceStatus;
   readonly mobile?: boolean;
   readonly lastSeen: number | null;
   readonly customStatus: CustomStatus | null;
