@@ -242,6 +242,7 @@ export class Threads {
 
   onAuthOk(features: { readonly chatSendNonce?: unknown; readonly jumpToMessage?: unknown }): void {
     this.pending.onAuthOk(features.chatSendNonce === true);
+    this.counts.onConnected();
     this.windows.onConnected(features.jumpToMessage === true);
     this.isBack = this.isCounted;
     const { last } = this;

@@ -31,10 +31,17 @@ export class UnreadCounts {
   readonly unread: LiveMap<string, number>;
   readonly mentions: LiveMap<string, number>;
   private readonly marks = new Map<string, ReadMark>();
+  /** Where the mark was sent again on this connection: a server may answer each one with new counts. */
+  private readonly repeated = new Set<string>();
 
   constructor(private readonly options: UnreadCountsOptions) {
     this.unread = new LiveMap(options.signal);
     this.mentions = new LiveMap(options.signal);
+  }
+
+  /** Marks may have been lost with the last connection. */
+  onConnected(): void {
+    this.repeated.clear();
   }
 
   add(key: string, isMention: boolean): void {
@@ -69,8 +76,8 @@ export class UnreadCounts {
       if (n <= 0 || isLookedAt(id)) continue;
       const mark = this.marks.get(id);
       if (mark) {
-        // Sent again, because the mark may have been lost with the connection.
-        this.options.sendMark(mark.names, mark.upToTs);
+        if (!this.repeated.has(id)) this.options.sendMark(mark.names, mark.upToTs);
+        this.repeated.add(id);
         if (lastActivityTs !== undefined && lastActivityTs <= mark.upToTs) continue;
         if (mark.isNew) unclear.push([id, mark.names]);
         this.marks.set(id, { ...mark, isNew: false });

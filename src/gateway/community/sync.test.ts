@@ -372,7 +372,7 @@ describe('channels', () => {
     ]);
   });
 
-  test('take their counts from the server’s list, after which a read mark is sent again', () => {
+  test('take their counts from the server’s list, after which a read mark is sent again once', () => {
     const listed = () =>
       list(
         community('c', {
@@ -390,7 +390,8 @@ describe('channels', () => {
     ]);
     chat().markRead(9);
     chat().markRead(9);
-    listed();
+    // The server may answer a mark with another list.
+    for (let i = 0; i < 3; i++) listed();
     chat().markRead(9);
     expect(sent.filter((f) => f.type === 'channel-read' && f.channelId === 'c1')).toEqual(
       Array(2).fill({ type: 'channel-read', communityId: 'c', channelId: 'c1', upToTs: 9 }),
