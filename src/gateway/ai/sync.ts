@@ -167,8 +167,9 @@ export function createAiSync(options: AiSyncOptions) {
       if (wantsReach) send({ type: 'ai-reach-req', stop: true });
       wantsReach = false;
       asks.stopAll();
-      const { aiReach, aiAskResults, aiAsking } = NOTHING;
-      set({ aiReach, aiAskResults, aiAsking });
+      // The list stays, as the server may not send it again when the page is next opened.
+      const { aiAskResults, aiAsking } = NOTHING;
+      set({ aiAskResults, aiAsking });
     },
     askAiFriend(userId: string) {
       asks.start(userId, AI_ASK_TIMEOUT_MS, () =>
