@@ -45,6 +45,9 @@ interface Search {
 
 type Extra = Readonly<Record<string, unknown>>;
 
+/** A text that was lost so often may itself be what breaks the connection, and then nothing else would work either. */
+const MOST_TRIES = 5;
+
 const NONCE_LETTER: Record<SendFrameType, string> = { 'dm-send': '', 'group-send': 'g', 'channel-send': 'c' };
 
 /** The server has neither confirmed nor refused the text. */
@@ -63,6 +66,8 @@ export class PendingSends {
   private nonces: boolean | undefined;
   /** Searches in progress, by nonce. */
   private readonly searches = new Map<string, Search>();
+  /** How often each text was lost, by nonce. */
+  private readonly losses = new Map<string, number>();
   private readonly stopSweep: Cancel;
 
   constructor(private readonly options: PendingSendsOptions) {
@@ -196,8 +201,10 @@ export class PendingSends {
         continue;
       }
       this.searches.delete(nonce);
+      const losses = (this.losses.get(nonce) ?? 0) + 1;
+      this.losses.set(nonce, losses);
       // Later sign-ins don't look for the text again, even if it stays as failed.
-      if (search.ifMissing === 'send again') this.options.sends.neverArrived(nonce);
+      if (search.ifMissing === 'send again' && losses < MOST_TRIES) this.options.sends.neverArrived(nonce);
       else if (failed === undefined) this.fail(conversation, new Set([nonce]), 'timeout');
     }
   }
@@ -324,6 +331,7 @@ export class PendingSends {
       const row = after.find((r) => r.nonce === nonce);
       if (!row || row.sentId !== undefined) {
         this.searches.delete(nonce);
+        this.losses.delete(nonce);
         sends.settle(nonce);
       } else if (row.failed !== undefined && row.failed !== failed) {
         sends.fail(nonce, row.failed);

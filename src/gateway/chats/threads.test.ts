@@ -181,6 +181,21 @@ describe('a send', () => {
     ]);
   });
 
+  test('that breaks the connection each time is left to the person', () => {
+    ann.send('Hi');
+    const { nonce } = rows()[0]!;
+    let writes = 1;
+    for (let time = 0; time < 8; time++) {
+      line.kept.lineLost();
+      dms.handle({ type: 'auth-ok', features: {} });
+      dms.restoreOutbox(line.kept.open);
+      sent.length = 0;
+      history([], { hasMore: false });
+      writes += sent.filter(({ clientNonce }) => clientNonce === nonce).length;
+    }
+    expect([writes, rows()]).toMatchObject([5, [{ body: 'Hi', failed: 'timeout' }]]);
+  });
+
   test('is not sent twice by a server that keeps no nonces', () => {
     dm(from(ME, clock.now(), { body: 'ok' }));
     const known = ann.history.messages;
