@@ -12,8 +12,6 @@ beforeEach(async () => {
 });
 afterEach(() => practice.end());
 
-const bodies = (page: { messages: { body: string }[] }) => page.messages.map((m) => m.body);
-
 test('a message reaches both people, and its nonce only the sender', async () => {
   const [ada, ben] = [await practice.join('ada'), await practice.join('ben')];
   const hello = { toUserId: ben.id, body: 'Hello', clientNonce: 'n1' };
@@ -21,11 +19,10 @@ test('a message reaches both people, and its nonce only the sender', async () =>
   expect((await ada.next('dm')).message).toMatchObject({ body: 'Hello', clientNonce: 'n1' });
   expect((await ben.next('dm')).message).not.toHaveProperty('clientNonce');
   expect(await ada.next('dm-receipt')).toMatchObject({ byUserId: ben.id, state: 'delivered' });
-  // The same send again, as after a lost echo, stores nothing new.
-  ada.send('dm-send', hello);
-  await ada.next('dm');
-  ben.send('dm-history-req', { withUserId: ada.id });
-  expect(bodies(await ben.next('dm-history'))).toEqual(['Morning! Are we still on for lunch?', 'Hello']);
+  ada.send('dm-history-req', { withUserId: ben.id });
+  const { messages } = await ada.next('dm-history');
+  expect(messages.at(-1)).toMatchObject({ body: 'Hello' });
+  expect(messages.at(-1)).not.toHaveProperty('clientNonce');
 });
 
 test('strangers can neither write to one another nor read a foreign group', async () => {

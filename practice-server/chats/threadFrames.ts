@@ -16,8 +16,8 @@ import { findBot } from './botCatalogue';
 import { shelfOf } from './chatRecords';
 import {
   append,
+  asSent,
   find,
-  forReader,
   page,
   react,
   readMentions,
@@ -107,7 +107,12 @@ export function post(place: Place, message: Omit<StoredMessage, 'id' | 'ts'>, hu
     const reader = hub.world.accounts.get(id);
     if (reader) shelfOf(reader).hidden.delete(place.names(id)[kind.refField] ?? '');
   }
-  hub.push(audience, (reader) => ({ type: kind.messageType, message: forReader(stored, reader) }));
+  const { clientNonce, fromUserId } = stored;
+  const shown = asSent(stored);
+  hub.push(audience, (reader) => ({
+    type: kind.messageType,
+    message: clientNonce && reader === fromUserId ? { ...shown, clientNonce } : shown,
+  }));
   notify(place, stored, hub);
   kind.onPosted?.(place, stored, hub);
   return stored;
@@ -150,10 +155,6 @@ export function threadFrames(kind: ThreadKind): FrameHandlers {
     const place = kind.locate(me, frame, hub);
     if (!place) return refuse(prefix === 'dm' ? 'not-friends' : 'not-member');
     const { thread, may } = place;
-    // A device that missed the echo sends the message again with the same nonce: it is already stored.
-    const known =
-      clientNonce && thread.messages.findLast((m) => m.clientNonce === clientNonce && m.fromUserId === me.id);
-    if (known) return from.send({ type: kind.messageType, message: forReader(known, me.id) });
     if (!may.post) return refuse(prefix === 'dm' ? 'not-friends' : 'no-permission');
     const forwardedFrom = frame.forwardOf ? readForward(me, frame.forwardOf, hub) : undefined;
     if (frame.forwardOf && !forwardedFrom) return refuse('forward-unavailable');
@@ -190,7 +191,7 @@ export function threadFrames(kind: ThreadKind): FrameHandlers {
       return {
         type: `${prefix}-history`,
         ...place.names(me.id),
-        messages: messages.map((m) => forReader(m, me.id)),
+        messages: messages.map(asSent),
         hasMore,
         ...(before === undefined ? {} : { before }),
         ...(aroundId ? { aroundId, hasMoreNewer } : {}),
@@ -220,7 +221,7 @@ export function threadFrames(kind: ThreadKind): FrameHandlers {
       const edited = { ...rest, body, editedAt, ...(mentions.length ? { mentions } : {}) };
       replace(place.thread, edited);
       hub.push(place.audience, (reader) => {
-        const shown = forReader(edited, reader);
+        const shown = asSent(edited);
         return {
           type: `${prefix}-edited`,
           ...(prefix === 'dm' ? { fromUserId: me.id } : place.names(reader)),
@@ -282,7 +283,7 @@ export function threadFrames(kind: ThreadKind): FrameHandlers {
     }),
     [`${prefix}-pins-req`]: withPlace((place, me) => {
       const pins = place.thread.messages.filter((m) => m.pinnedAt).sort((a, b) => b.pinnedAt! - a.pinnedAt!);
-      const messages = pins.map((m) => forReader(m, me.id));
+      const messages = pins.map(asSent);
       return { type: `${prefix}-pins`, ...place.names(me.id), messages };
     }),
     [`${prefix}-typing`]: withPlace((place, me, frame, hub) => {

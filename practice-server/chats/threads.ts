@@ -147,13 +147,10 @@ export function readMentions(value: unknown): Mention[] {
   );
 }
 
-/** The message as one person receives it: long texts cut, the sender's nonce only for the sender. */
-export function forReader(message: StoredMessage, readerId: string): ChatMessage {
-  const { clientNonce, ...rest } = message;
-  const whole = clientNonce && message.fromUserId === readerId ? message : rest;
-  return message.body.length > MAX_TEXT_LEN
-    ? { ...whole, body: cut(message.body), fullLen: message.body.length }
-    : whole;
+/** The message as people receive it, with long texts cut. Only the echo to its sender has the nonce. */
+export function asSent({ clientNonce: _, ...message }: StoredMessage): ChatMessage {
+  const { body } = message;
+  return body.length > MAX_TEXT_LEN ? { ...message, body: cut(body), fullLen: body.length } : message;
 }
 
 const cut = (body: string): string => body.slice(0, surrogateSafeEnd(body, MAX_TEXT_LEN));
