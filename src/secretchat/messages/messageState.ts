@@ -108,6 +108,8 @@ export interface SecretPendingSend {
   readonly allow?: boolean;
   /** The server refused the message, as a roster is newer than the one it was sealed for. */
   readonly outdated?: true;
+  /** The message was sealed again after such a refusal, although no roster was newer. */
+  readonly resealed?: true;
 }
 
 export interface SecretDmState {

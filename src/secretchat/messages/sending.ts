@@ -195,7 +195,7 @@ export class Sending {
     } else if (hold === 'other-identity' || hold === 'blocked') this.fail(clientNonce, 'secret-held');
     else if (isOld) this.fail(clientNonce, 'secret-stale');
     else if (send.outdated && hold === null) {
-      if (!core.isChainFresh(peerId)) this.learnLists(peerId);
+      if (!core.isChainFresh(peerId)) void this.learnLists(send);
     } else if (send.outdated || this.isOutdated(frame, hold !== null)) void this.sealPending(clientNonce);
     else this.handOver(send, frame);
   }
@@ -232,15 +232,27 @@ export class Sending {
     }
     const { sent: _sent, ...unsent } = send;
     this.replace(clientNonce, { ...unsent, state: 'waiting', outdated: true });
-    this.learnLists(send.peerId);
+    void this.learnLists(send);
   }
 
-  /** Fetches the newest rosters when the server knows newer ones than those that a message was sealed for. */
-  private learnLists(peerId: string): void {
+  /**
+   * Fetches the newest rosters when the server knows newer ones than those that a message was sealed for. If there are
+   * none after all, the message is sealed again only once and then fails, as it holds up later ones.
+   */
+  private async learnLists({ clientNonce, peerId }: SecretPendingSend): Promise<void> {
     const { core } = this;
-    void core.fetchChain(peerId, { anew: true });
-    void core.identity.own.sync();
     this.flushLater();
+    const isKnown = await Promise.all([core.fetchChain(peerId, { anew: true }), core.identity.own.sync()]);
+    const send = this.find(clientNonce);
+    if (isKnown.includes(false) || send?.state !== 'waiting' || !send.frame) return;
+    if (frameHold(core, peerId, send.frame.header) !== null) return;
+    if (send.resealed) {
+      this.fail(clientNonce, 'secret-stale');
+      this.flush();
+    } else {
+      this.replace(clientNonce, { ...send, resealed: true });
+      await this.sealPending(clientNonce);
+    }
   }
 
   private flushLater(): void {
@@ -263,7 +275,7 @@ export class Sending {
   retry(clientNonce: string): void {
     const send = this.find(clientNonce);
     if (send?.state !== 'failed') return;
-    const { reason, ...rest } = send;
+    const { reason, resealed: _resealed, ...rest } = send;
     const mustSeal = !send.frame || reason === 'secret-held' || reason === 'secret-stale';
     this.replace(clientNonce, { ...rest, state: 'waiting', at: this.core.now() });
     if (mustSeal) void this.sealPending(clientNonce);

@@ -191,6 +191,33 @@ test('a pending message is settled only by the very message that was sent', asyn
   expect(ada.chats.state.pending).toMatchObject([{ text: 'two' }]);
 });
 
+test('what the server keeps refusing fails after a second try, and holds up no later message', async () => {
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  const { sending } = ada.chats;
+  const refuse = (times: number): void =>
+    people.hub.mischief.answer('secret-dm-send', ({ toUserId, clientNonce }) => {
+      if (times > 1) refuse(times - 1);
+      return { type: 'dm-rejected', toUserId, clientNonce, reason: 'secret-stale' };
+    });
+  refuse(1);
+  void sending.send(ben.id, 'one');
+  await people.until('it is sealed again', () => ben.news.includes('one'));
+
+  refuse(2);
+  void sending.send(ben.id, 'two');
+  await people.until('it is refused', () => ada.chats.state.pending[0]?.outdated);
+  void sending.send(ben.id, 'three');
+  await people.until('the next one goes on', () => ben.news.includes('three'));
+  expect(ada.chats.state.pending).toMatchObject([{ text: 'two', state: 'failed', reason: 'secret-stale' }]);
+  sending.retry(ada.chats.state.pending[0]!.clientNonce);
+  await people.until('it can be sent again', () => ben.news.includes('two'));
+
+  refuse(2);
+  await people.outcome(sending.setAllowForwardOut(ben.id, true));
+  await people.until('the switch goes back', () => ada.chats.consent.own(ben.id) === false);
+  expect(ada.chats.state.pending).toEqual([]);
+});
+
 test('a rate limit does not count against a friend who is known', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   void ada.chats.sending.send(ben.id, 'one');
