@@ -11,7 +11,7 @@ import { type Answer, json, type Route } from '../http/routes';
 import type { Client, Hub } from '../hub';
 import { newId } from '../ids';
 import type { Account } from '../people/accounts';
-import { notice, revokeDevices } from './devices';
+import { claimFor, notice, revokeDevices } from './devices';
 import { tell } from './dishonesty';
 import { storeKeys } from './keyStore';
 import { claimedIn, entryOf, followsHead, sealsFit, successorIdentity } from './rosterJudge';
@@ -92,6 +92,7 @@ function restore(from: Client, frame: Frame, hub: Hub): string | null {
   if (!identity || !sealsFit(opened, keys, device.sdId)) return 'invalid';
   if (isNew) secrets.identities.push(identity);
   else identity.chain.push(entry);
+  claimFor(from, device.sdId, hub);
   storeKeys(account, device.sdId, opened, keys, hub);
   storeBlob(secrets, frame, hub);
   notice(account.id, { kind: 'restored', sdId: device.sdId, label: device.label }, hub);

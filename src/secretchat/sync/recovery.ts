@@ -199,6 +199,7 @@ export class Recovery {
     const answer = await core.still(login, core.write(login, 'restore', frame));
     const synced = await core.still(login, this.own.sync());
     if (certifiedView(core.state.vault)) {
+      core.set({ claimed: true });
       this.hiddenKeys.schedule();
       return { kind: 'ok', stale };
     }
