@@ -269,8 +269,9 @@ export class SecretSyncController implements Readable<SecretSyncState> {
       },
       'secret-notice': ({ notice, at }) => {
         core.notice({ notice, at });
-        if (notice.kind.startsWith('reset-')) identity.requestStatus();
-        if (notice.kind !== 'identity-created') void own.sync();
+        const isFirst = notice.kind === 'identity-created';
+        if (isFirst || notice.kind.startsWith('reset-')) identity.requestStatus();
+        if (!isFirst) void own.sync();
         if (notice.kind === 'hk-bundle' || notice.kind === 'hk-retained') hiddenKeys.schedule();
         if (notice.kind === 'seal-requested' && notice.sdId) hiddenKeys.sealFor(notice.sdId);
       },

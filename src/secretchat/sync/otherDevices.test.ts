@@ -34,6 +34,18 @@ test('nobody is nagged by a device that waits to be let in', async () => {
   expect(shown(), 'those of an hour ago are gone').toEqual(['one']);
 });
 
+test('a phone learns that another one has set up the secret chats meanwhile', async () => {
+  const people = createPeople();
+  const account = people.person('Ada');
+  const [phone, tablet] = [people.phone(account), people.phone(account)];
+  await people.until('both are signed in', () =>
+    [phone, tablet].every(({ identity }) => identity.state.ownSettled),
+  );
+  expect(tablet.identity.state.status).toMatchObject({ hasIdentity: false });
+  expect(await people.outcome(phone.identity.identity.setUp())).toBe('ok');
+  await people.until('the tablet knows', () => tablet.identity.state.status?.hasIdentity);
+});
+
 test('of too many new devices those stay that the account still lists', () => {
   const added = Array.from(
     { length: 18 },
