@@ -52,7 +52,7 @@ export interface SecretThreadSummary {
 }
 
 export interface SecretThread {
-  /** In ascending `ts`. */
+  /** In ascending `ts`, then `id`. */
   readonly messages: readonly SecretDmRow[];
   readonly hasMore: boolean;
   readonly loading: boolean;
@@ -150,4 +150,6 @@ export const closedRow = (state: ClosedRowView['state'], { red } = { red: false 
 });
 
 const byTime = (a: SecretDmRow, b: SecretDmRow): number => a.ts - b.ts || (a.id < b.id ? -1 : 1);
-export const sortRows = (rows: readonly SecretDmRow[]): SecretDmRow[] => [...rows].sort(byTime);
+/** Returns the very same list if it is in order already. */
+export const sortRows = (rows: readonly SecretDmRow[]): readonly SecretDmRow[] =>
+  rows.every((row, at) => at === 0 || byTime(rows[at - 1]!, row) < 0) ? rows : [...rows].sort(byTime);

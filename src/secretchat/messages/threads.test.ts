@@ -165,6 +165,22 @@ test('older messages that come late leave no hole', async () => {
   expect(reader.reads(ada.id)).toEqual(texts);
 });
 
+test('messages of the same time stand in the order of their ids, in whatever order a page lists them', async () => {
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  const texts = ['one', 'two', 'three'];
+  const renamed = (message: object, at: number) => ({ ...message, id: `m${at}`, ts: 1 });
+  people.lies.lie('dm-history', ({ messages, ...page }) => [
+    { ...page, messages: (messages as object[]).map(renamed).reverse() },
+  ]);
+  for (const text of texts) await people.outcome(ada.chats.sending.send(ben.id, text));
+  await people.until('Ben hears', () => ben.news.length === 3);
+  ben.end();
+  const again = people.phone(ben.account, ben.kept);
+  await people.until('he is back', () => people.isReady(again));
+  await readBack(again, ada.id);
+  expect(again.reads(ada.id)).toEqual(texts);
+});
+
 test('a long text that the server keeps to itself holds up no other message', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   await people.until('both lists are of version 2', () =>

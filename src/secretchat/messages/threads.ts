@@ -9,7 +9,7 @@ import type { LookedAt } from '../lookedAt';
 import { certifiedView } from '../sync/syncState';
 import type { Editing } from './editing';
 import type { MessageCore } from './messageCore';
-import { isShut, readEnvelope, type SecretDmRow, type SecretThreadSummary } from './messageState';
+import { isShut, readEnvelope, type SecretDmRow, type SecretThreadSummary, sortRows } from './messageState';
 import { headerOf, type Opening } from './opening';
 import type { Sending } from './sending';
 
@@ -162,7 +162,7 @@ export class SecretThreads {
     const isNewest = before === undefined && aroundId === undefined;
     if (isNewest) this.cuts.delete(peerId);
     core.setThread(peerId, {
-      messages: eachOnce(merged.messages),
+      messages: sortRows(eachOnce(merged.messages)),
       hasMore: merged.hasMore,
       loading: false,
       ...(isNewest && { readUpTo: readUpTo ?? null, readAt: readAt ?? null }),
