@@ -279,6 +279,18 @@ test('a first message that is written offline goes out with the next connection'
   await people.until('Ben hears', () => ben.news.length === 1);
 });
 
+test('a message goes out though the server refuses for a moment to take the phone for one of the account’s', async () => {
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  ada.cut();
+  people.hub.mischief.answer('secret-device-claim', () => ({
+    type: 'secret-claimed',
+    refused: 'rate-limited',
+  }));
+  ada.connect();
+  void ada.chats.sending.send(ben.id, 'hello');
+  await people.until('Ben hears', () => ben.news.length === 1);
+});
+
 test('whoever opens a secret chat before the phone is let in can go on in it right afterwards', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   void ben.chats.sending.send(ada.id, 'one');

@@ -259,6 +259,7 @@ export class SecretSyncController implements Readable<SecretSyncState> {
       'secret-claimed': ({ refused }) => {
         if (refused === 'already') return;
         core.set({ claimed: !refused });
+        if (refused && core.login) identity.claimLater(core.login);
         const { vault } = core.state;
         const lacksKeys =
           vault?.kind === 'device' ? vault.awaitingKey : vault?.kind === 'certified' && vault.lacksAnchor;

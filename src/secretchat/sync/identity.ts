@@ -1,11 +1,15 @@
 // Sets up the account's identity, proves this device to the server, and prepares changes to the account's own roster.
 import { SECRET_UPGRADE_STALE_MS } from '../../e2e/limits';
+import type { Cancel } from '../../platform/clock';
 import type { HiddenKeys } from './hiddenKeys';
 import type { OwnRoster } from './ownRoster';
 import { type Login, type ReadyLogin, refusalOf, type SyncCore, type WriteAnswer } from './syncCore';
 import { certifiedView, isRunLive } from './syncState';
 
+const CLAIM_AGAIN_MS = 60_000;
+
 export class OwnIdentity {
+  private stopTimer: Cancel = () => {};
   private silentTried: Login | null = null;
   private upgradeTried: Login | null = null;
 
@@ -25,6 +29,15 @@ export class OwnIdentity {
     if (!sessionId || !nonce || core.state.claimed) return;
     const claim = await core.still(login, core.vault.claim(userId, { sessionId, nonce }));
     if (claim) core.send({ type: 'secret-device-claim', sdId: claim.sdId, sig: claim.sig });
+  }
+
+  /** The server may have refused the last claim only for a moment, and nothing is sent without one. */
+  claimLater(login: Login): void {
+    const { core } = this;
+    this.stopTimer();
+    this.stopTimer = core.clock.setTimer(CLAIM_AGAIN_MS, () => {
+      if (core.isLive(login)) void core.inBackground(login, () => this.claim(login));
+    });
   }
 
   /**
