@@ -21,12 +21,16 @@ export interface SecretPendingEdit {
 
 /** How long the server may take to confirm an edit. */
 const CONFIRM_MS = 15_000;
+/** Tries after which an edit counts as refused: the server never says that it refuses one. */
+const TRIES = 5;
 
 interface SealedEdit {
   readonly edit: SecretPendingEdit;
   readonly fields: SealedFields;
   at: number;
   written: boolean;
+  /** How often the server has left the edit unconfirmed. */
+  unconfirmed: number;
 }
 
 /** The version of a message that the server has stored. */
@@ -37,11 +41,13 @@ interface StoredVersion {
   readonly text?: string;
 }
 
-const NONE: ReadonlyMap<string, 'stale'> = new Map();
+const NONE: ReadonlyMap<string, string> = new Map();
 
 export class Editing {
-  /** Messages that another own device edited first, so that the edit written here is not stored. */
-  readonly overtaken = createStore(NONE);
+  /**
+   * Why the edit written here is not stored, by message id: "stale" if another own device edited the message first.
+   */
+  readonly refused = createStore(NONE);
   private pending = new Map<string, SecretPendingEdit>();
   private readonly sealed = new Map<string, SealedEdit>();
   private readonly sealing = new Set<string>();
@@ -66,7 +72,7 @@ export class Editing {
 
   reset(): void {
     for (const map of [this.pending, this.sealed, this.sealing, this.taken]) map.clear();
-    this.overtaken.reset();
+    this.refused.reset();
   }
 
   async edit(peerId: string, messageId: string, text: string): Promise<SendCode | null> {
@@ -108,7 +114,11 @@ export class Editing {
     if (!edit || edit.editSeq > editSeq) return;
     const isIt = this.sealed.get(messageId)?.fields.header === header || edit.text === text;
     this.drop(messageId);
-    if (!isIt) this.overtaken.set(withKey(this.overtaken.get(), messageId, 'stale'));
+    if (!isIt) this.refuse(messageId, 'stale');
+  }
+
+  private refuse(messageId: string, reason: string): void {
+    this.refused.set(withKey(this.refused.get(), messageId, reason));
   }
 
   drop(messageId: string): void {
@@ -158,11 +168,16 @@ export class Editing {
     const { core } = this;
     const isWaiting = () => this.sealed.get(messageId) === sent && this.pending.get(messageId) === sent.edit;
     if (!isWaiting() || !sent.written || !core.account) return;
-    await Promise.all([
+    const isKnown = await Promise.all([
       core.fetchChain(sent.edit.peerId, { anew: true }),
       core.fetchChain(core.account.userId),
     ]);
     if (!isWaiting()) return;
+    if (!isKnown.includes(false) && ++sent.unconfirmed === TRIES) {
+      this.drop(messageId);
+      this.refuse(messageId, 'unconfirmed');
+      return;
+    }
     sent.at = Number.NEGATIVE_INFINITY;
     sent.written = false;
     await this.handOver(messageId);
@@ -172,8 +187,10 @@ export class Editing {
   private async sealAnew(edit: SecretPendingEdit): Promise<SealedEdit | null> {
     const { core } = this;
     const { messageId, peerId, text, uuid, allowForwardOut, extra } = edit;
+    const last = this.sealed.get(messageId);
+    const unconfirmed = last?.edit === edit ? last.unconfirmed : 0;
     let next = edit;
-    if (this.sealed.get(messageId)?.edit === edit || !this.taken.has(messageId)) {
+    if (last?.edit === edit || !this.taken.has(messageId)) {
       next = { ...edit, editSeq: Math.max(edit.editSeq, this.taken.get(messageId) ?? 0) + 1 };
     }
     const outcome = await seal(core, peerId, {
@@ -183,7 +200,7 @@ export class Editing {
     });
     if (!outcome.ok || this.pending.get(messageId) !== edit) return null;
     if (next !== edit) this.put(next);
-    const sealed = { edit: next, fields: outcome.fields, at: core.now(), written: false };
+    const sealed = { edit: next, fields: outcome.fields, at: core.now(), written: false, unconfirmed };
     this.sealed.set(messageId, sealed);
     return sealed;
   }

@@ -131,6 +131,22 @@ test('if two devices edit a message at once, the one that came too late says so'
   expect(both.map(({ longText }) => longText!.editRejections.size)).toEqual([0, 0]);
 });
 
+test('an edit that the server never confirms says so after a few tries, and is not sent for ever', async () => {
+  const { settled, until, lies, clock } = createPeople();
+  const [ada, ben] = [await settled('Ada'), await settled('Ben')];
+  const hers = open(ada, ben);
+  await until('she can write', () => hers.writing.canPost && hers.history.isLoaded);
+  hers.writing.send('helo');
+  await until('it is there', () => hers.history.messages.length === 1);
+  const { id } = hers.history.messages[0]!;
+  lies.holdBack('dm-edited');
+  hers.actions.edit?.(id, 'hello', []);
+  await until('it says so', () => hers.longText!.editRejections.has(id));
+  const sent = ada.wire.length;
+  await clock.advance(300_000);
+  expect(ada.wire).toHaveLength(sent);
+});
+
 test('an open thread reacts at once when the server starts or stops taking secret messages', async () => {
   const { settled, until } = createPeople();
   const [ada, ben] = [await settled('Ada'), await settled('Ben')];

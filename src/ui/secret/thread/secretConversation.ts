@@ -75,7 +75,7 @@ export function secretConversation(given: Readable<SecretSurroundings>): Convers
     /** Why the last edit of a message was rejected, by message id. */
     edits: NO_REJECTIONS,
   });
-  const { overtaken } = controller.editing;
+  const { refused: unstored } = controller.editing;
   const rejections = derived(
     (here: ReadonlyMap<string, string>, elsewhere: ReadonlyMap<string, string>) =>
       new Map([...elsewhere, ...here]),
@@ -142,7 +142,7 @@ export function secretConversation(given: Readable<SecretSurroundings>): Convers
   };
 
   return {
-    subscribe: subscribeToAll(given, controller, identity.controller, refused, overtaken),
+    subscribe: subscribeToAll(given, controller, identity.controller, refused, unstored),
     selfUserId,
     isSecret: true,
     secretRef: `secret:${userId}`,
@@ -229,11 +229,11 @@ export function secretConversation(given: Readable<SecretSurroundings>): Convers
     // Secret messages are never shortened, so this has nothing to load and only reports rejected edits.
     longText: {
       get editRejections() {
-        return rejections(refused.get().edits, overtaken.get());
+        return rejections(refused.get().edits, unstored.get());
       },
       clearEditRejection(messageId) {
         refused.set({ ...refused.get(), edits: withoutKey(refused.get().edits, messageId) });
-        overtaken.set(withoutKey(overtaken.get(), messageId));
+        unstored.set(withoutKey(unstored.get(), messageId));
       },
       // Its drafts are never stored, so no edit in them outlives its answer.
       awaitsEdit: () => true,
