@@ -28,6 +28,8 @@ interface PendingSendsOptions {
   readonly isLive: () => boolean;
   readonly signal: Signal;
   readonly sends: KeptSends;
+  /** When the newest message of a conversation was stored, by the server's clock; undefined while that isn't known. */
+  readonly newestTs: (conversation: string) => number | undefined;
   /** Asks for the newest page of the row's conversation. */
   readonly readHistory: (row: PendingSend) => void;
   readonly onFailed: (conversation: string, reason: SendFailureReason) => void;
@@ -84,7 +86,7 @@ export class PendingSends {
     extra: Extra | undefined,
     send: (nonce?: string) => void,
     communityId?: string,
-    nonce = this.newNonce(),
+    nonce = this.newNonce(conversation),
   ): void {
     if (this.nonces === false) {
       send();
@@ -269,9 +271,14 @@ export class PendingSends {
     return search !== undefined && this.options.clock.monotonic() - search.askedAt < SEND_SEARCH_TIMEOUT_MS;
   }
 
-  private newNonce(): string {
-    const { type, clock } = this.options;
-    return `${NONCE_LETTER[type]}${clock.now().toString(36)}-${randomMark()}`;
+  /**
+   * Begins with the time of the newest message before the text. The phone's own clock may be hours wrong, so it serves
+   * only where nothing is known of the conversation.
+   */
+  private newNonce(conversation: string): string {
+    const { type, clock, newestTs } = this.options;
+    const after = newestTs(conversation) ?? clock.now() - OUTBOX_FUTURE_SKEW_MS;
+    return `${NONCE_LETTER[type]}${after.toString(36)}-${randomMark()}`;
   }
 
   /**
@@ -280,14 +287,14 @@ export class PendingSends {
    */
   private isLike(row: PendingSend, message: ChatMessage): boolean {
     const since = this.storedSince(row);
-    return since !== undefined && message.ts >= since && saysTheSame(row, message);
+    return since !== undefined && message.ts > since && saysTheSame(row, message);
   }
 
-  /** The earliest time at which the server may have stored the text; undefined if it was never written. */
+  /** The time after which the server may have stored the text; undefined if it was never written. */
   private storedSince({ nonce }: PendingSend): number | undefined {
-    const writtenAt = this.options.sends.writtenAt(nonce);
-    // The server's clock may be behind this one.
-    return writtenAt === undefined ? undefined : writtenAt - OUTBOX_FUTURE_SKEW_MS;
+    const { type, sends } = this.options;
+    if (sends.writtenAt(nonce) === undefined) return undefined;
+    return Number.parseInt(nonce.slice(NONCE_LETTER[type].length), 36);
   }
 
   private lookFor(rows: readonly PendingSend[], ifMissing: Search['ifMissing']): void {

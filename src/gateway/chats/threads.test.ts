@@ -208,6 +208,21 @@ describe('a send', () => {
     expect([sent, rows()]).toMatchObject([[{ type: 'dm-send', body: 'ok' }], [{ body: 'ok' }]]);
   });
 
+  test.each([0, 3_600_000])('is told from an equal one before it by a phone that is %i ms ahead', (ahead) => {
+    const [before, itself] = [1, 2].map((ms) => from(ME, clock.now() - ahead + ms, { body: 'ok' }));
+    history([before!]);
+    ann.send('ok');
+    const resentAfter = (page: ChatMessage[]) => {
+      dms.reset();
+      dms.handle({ type: 'auth-ok', features: {} });
+      dms.restoreOutbox(line.kept.open);
+      sent.length = 0;
+      history(page, { hasMore: false });
+      return sent.length;
+    };
+    expect([resentAfter([before!]), resentAfter([before!, itself!])]).toEqual([1, 0]);
+  });
+
   test('whose echo was lost is settled by the history that holds it', () => {
     ann.send('Hi');
     history([from(ME, 10, { clientNonce: rows()[0]!.nonce })]);

@@ -164,7 +164,9 @@ export class Threads {
     const onFailed = (key: string, reason: SendFailureReason) => {
       if (key !== this.active) options.onSendFailed?.(reason);
     };
-    this.pending = new PendingSends({ type, clock, isLive, signal, sends, readHistory, onFailed });
+    const newestTs = (key: string) =>
+      this.newest.lastTsOf(key) || (this.windows.at(key).hasMore === false ? 0 : undefined);
+    this.pending = new PendingSends({ type, clock, isLive, signal, sends, newestTs, readHistory, onFailed });
   }
 
   // --- Called by the screens
