@@ -328,7 +328,8 @@ export class Threads {
     if (own) return;
     const inView = this.isInView(key);
     const mention = this.countsAsMention(message);
-    if (!inView) this.counts.add(key, mention);
+    const isCounted = this.newest.isListed(key, message) && this.counts.unread.get(key);
+    if (!inView && !isCounted) this.counts.add(key, mention);
     if (this.isOfBlocked(message) || (inView && !this.options.family.alertsInView)) return;
     this.belated.onAlert(key, mention);
     this.options.onAlert(message, key, mention);
