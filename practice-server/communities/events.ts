@@ -44,10 +44,12 @@ interface EventRoom {
   readonly eventId: string;
   /** When the room was last named to somebody. */
   toldAt: number;
-  isInUse: boolean;
   /** The event's next call gets another room. */
   isReleased?: boolean;
 }
+
+/** The rooms that somebody is in, as far as the server knows: after a restart, it hears of them one by one. */
+const inUseIn = part((_: Hub) => new Set<string>());
 
 /** An empty room is kept this long for a person who was just told of it. */
 const ON_THE_WAY_MS = 10_000;
@@ -55,13 +57,13 @@ const ON_THE_WAY_MS = 10_000;
 const isCurrent = (room: EventRoom, eventId: string): boolean => room.eventId === eventId && !room.isReleased;
 
 const runningRoom = (eventId: string, hub: Hub): boolean =>
-  [...roomsIn(hub.world).values()].some((room) => room.isInUse && isCurrent(room, eventId));
+  [...roomsIn(hub.world)].some(([id, room]) => inUseIn(hub).has(id) && isCurrent(room, eventId));
 
 /** Each call of an event gets a new room: people who stayed in an earlier one are told that the call has moved. */
 function roomOf({ id: eventId, communityId }: CommunityEvent, hub: Hub): string {
   const rooms = roomsIn(hub.world);
-  const [roomId, room] = [...rooms].find(([, held]) => isCurrent(held, eventId)) ?? [newId()];
-  rooms.set(roomId, { communityId, eventId, toldAt: hub.world.now(), isInUse: room?.isInUse ?? false });
+  const [roomId] = [...rooms].find(([, held]) => isCurrent(held, eventId)) ?? [newId()];
+  rooms.set(roomId, { communityId, eventId, toldAt: hub.world.now() });
   return roomId;
 }
 
@@ -305,7 +307,8 @@ export const events: Concern = {
   roomChanged(roomId, isInUse, hub) {
     const room = roomsIn(hub.world).get(roomId);
     if (!room) return;
-    room.isInUse = isInUse;
+    if (isInUse) inUseIn(hub).add(roomId);
+    else inUseIn(hub).delete(roomId);
     if (!isInUse && hub.world.now() - room.toldAt > ON_THE_WAY_MS) roomsIn(hub.world).delete(roomId);
     const community = communitiesIn(hub.world).get(room.communityId);
     const record = community?.events.get(room.eventId);

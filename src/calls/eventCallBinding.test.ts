@@ -53,13 +53,11 @@ function report(live: boolean, startsIn = 0) {
 }
 
 test('a call that moved to another room can be rejoined, and a failure to do so is reported', async () => {
-  expect([report(false), report(true), report(false), report(true), report(true)]).toEqual([
-    'pending',
-    'live',
-    'released',
-    'moved',
-    'moved',
-  ]);
+  expect([report(false), report(true), report(false)]).toEqual(['pending', 'live', 'released']);
+  // The server was started again, and everybody is back in the same room.
+  expect([report(true), report(false)]).toEqual(['live', 'released']);
+  await clock.advance(10_000);
+  expect([report(true), report(true)]).toEqual(['moved', 'moved']);
   expect(binding.api.activeEventCall).toEqual({ eventId: 'e', moved: true });
   expect(toast).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('has moved'), 'warn', {
     duration: 0,
@@ -105,8 +103,10 @@ test('requests the members of the community until they are known', () => {
   expect(requestRoster).not.toHaveBeenCalled();
 });
 
-test('a meeting that cannot be joined any more offers no way back', () => {
-  for (const live of [true, false, true]) report(live, -5 * HOUR);
+test('a meeting that cannot be joined any more offers no way back', async () => {
+  for (const live of [true, false]) report(live, -5 * HOUR);
+  await clock.advance(HOUR);
+  report(true, -5 * HOUR);
   expect(binding.api.activeEventCall?.moved).toBe(true);
   expect(toast).not.toHaveBeenCalled();
 });

@@ -9,6 +9,7 @@ import {
   nextEventCallPhase,
   REJOIN_WHY,
 } from '../vocabulary/community/eventCalls';
+import { REJOINED_BY_MS } from './controller/aloneRule';
 
 export interface EventCallBinding {
   readonly communityId: string;
@@ -81,6 +82,8 @@ export function createEventCallBinding(options: EventCallBindingOptions) {
   let call: FollowedCall | null = null;
   /** Kept after its call, but valid only in its own room. */
   let binding: EventCallBinding | null = null;
+  /** When the server last said that the event's call is over. */
+  let releasedAt = 0;
 
   function publish(): EventCallBinding | null {
     const bound = call?.inCall && call.room === binding?.roomId ? binding : null;
@@ -124,8 +127,12 @@ export function createEventCallBinding(options: EventCallBindingOptions) {
     const own = events.find(({ id }) => id === bound.eventId);
     const next = own && takenOverBy(own, events, now);
     const event = next ?? own;
-    const phase = next ? 'moved' : nextEventCallPhase(bound.phase, own?.live);
+    const reported = nextEventCallPhase(bound.phase, own?.live);
+    // A server that was started again hears only from the returning phones that the call goes on where it was.
+    const isBack = reported === 'moved' && bound.phase === 'released' && now - releasedAt < REJOINED_BY_MS;
+    const phase = next ? 'moved' : isBack ? 'live' : reported;
     if (!next && phase === bound.phase) return;
+    if (phase === 'released') releasedAt = now;
     bind({ ...bound, eventId: event?.id ?? bound.eventId, phase });
     if (phase !== 'moved' || bound.phase === 'moved' || !event || !canJoinEvent(event, now)) return;
     options.toast(`${REJOIN_WHY}.`, 'warn', {

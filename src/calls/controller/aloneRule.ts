@@ -4,7 +4,7 @@ import { Countdown } from './countdown';
 
 const ALONE_GRACE_MS = 60_000;
 /** How long people may take to rejoin after an outage of the server, as they come back one after another. */
-const REJOINED_BY_MS = 10_000;
+export const REJOINED_BY_MS = 10_000;
 
 interface AloneInputs {
   readonly oneToOne: boolean;

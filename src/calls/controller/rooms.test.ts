@@ -46,6 +46,12 @@ describe('the call of an event', () => {
     const event = { id: 'e', title: 'Standup', startsAt, endsAt: startsAt + 2 * HOUR, live };
     device.deliver('community-events', { communityId: 'k', events: [event] });
   };
+  const move = async () => {
+    list(true);
+    list(false);
+    await later(10_000);
+    list(true);
+  };
   const opens = (roomId: string, eventId = 'e') =>
     device.deliver('community-event-room', { communityId: 'k', eventId, roomId });
   const press = async () => {
@@ -92,7 +98,7 @@ describe('the call of an event', () => {
   test('that comes back to the room where the person stayed has not moved', async () => {
     await press();
     opens('r');
-    for (const live of [true, false, true]) list(live);
+    await move();
     expect(device.call.activeEventCall?.moved).toBe(true);
     await press();
     opens('r');
@@ -104,7 +110,7 @@ describe('the call of an event', () => {
   test('takes the person along to its new room, as they were heard, but out of no other call', async () => {
     await press();
     opens('r');
-    for (const live of [true, false, true]) list(live);
+    await move();
     expect(device.call.activeEventCall?.moved).toBe(true);
     await later();
     device.call.toggleMic();
