@@ -118,11 +118,14 @@ test('leave of a year that is over also changes what was carried out of it', asy
   const { id } = await mine();
   practice.pass(Date.parse('2027-01-05') - Date.parse(today));
   await ben.settle();
-  ben.send('leave-balance-req', here({ userId: ben.id, leaveYear }));
-  const before = (await ben.next('leave-balance')).remainingMinutes;
+  const left = async () => {
+    ben.send('leave-balance-req', here({ userId: ben.id, leaveYear }));
+    return (await ben.next('leave-balance')).remainingMinutes;
+  };
+  const before = await left();
   ada.send('leave-request-decide', here({ requestId: id, approve: true }));
-  const after = await ben.next('leave-balance', (f) => f.leaveYear === leaveYear);
-  expect(after.remainingMinutes).toBe(before - 480);
+  await mine();
+  expect(await left()).toBe(before - 480);
 });
 
 test('approvers are reminded of a waiting request, which goes to the owner while all others are away', async () => {
@@ -158,12 +161,10 @@ test('hours are moved by an approval, unless they changed meanwhile', async () =
   );
   const [second, first] = pending.requests;
   ada.send('schedule-change-decide', here({ requestId: first.id, approve: true }));
-  const { deviations, fromDay } = await ben.next('schedule-deviations');
-  expect([fromDay, deviations.length, parseDayBlocks(deviations[0].blocks)]).toEqual([
-    monday,
-    2,
-    blocks(540, 420),
-  ]);
+  await ben.next('time-notice');
+  ben.send('schedule-deviation-list-req', here({ userId: ben.id, fromDay: monday, toDay: tuesday }));
+  const { deviations } = await ben.next('schedule-deviations');
+  expect([deviations.length, parseDayBlocks(deviations[0].blocks)]).toEqual([2, blocks(540, 420)]);
   ada.send('schedule-change-decide', here({ requestId: second.id, approve: true }));
   expect(await refusal('ada')).toEqual([expect.stringMatching('have changed since they asked'), second.id]);
 });
@@ -181,8 +182,8 @@ test('a waiting leave request is priced again when an approval moves hours', asy
   ada.send('schedule-change-decide', here({ requestId: requests[0].id, approve: true }));
   const isNew = ({ requests: [request] }: { requests: { minutes: number }[] }) => request?.minutes === 420;
   const [seen] = (await ada.next('leave-requests', isNew)).requests;
-  expect(seen.balanceAfter[0].remainingMinutes).toBe((await balance()) - 420);
   expect((await ben.next('leave-requests', isNew)).requests[0].state).toBe('pending');
+  expect(seen.balanceAfter[0].remainingMinutes).toBe((await balance()) - 420);
 });
 
 test('hours aren’t moved onto a day that has become leave, or its hours would be lost', async () => {

@@ -100,9 +100,7 @@ function apply(company: CommunityRecord, userId: string, changes: readonly DayCh
   const kept = (deviations.get(userId) ?? []).filter(({ dayKey }) => !changed.has(dayKey));
   deviations.set(userId, [...kept, ...fresh]);
   const span = hoursRequestSpan(changes);
-  if (!span) return;
-  hub.push([userId], deviationsFrame(company, userId, span.fromDay, span.toDay));
-  repriceLeave(company, userId, span, hub);
+  if (span) repriceLeave(company, userId, span, hub);
 }
 
 export function hoursList(company: CommunityRecord, reader: string, scope: string, now: number) {
@@ -141,6 +139,9 @@ function setOwn(asked: TimeAsk): string | undefined {
   if (typeof read === 'string') return read;
   if (!read.direct) return 'That change needs an approval. Ask for it.';
   apply(company, me, read.changes, hub);
+  // Only who has changed the hours is sent them: after a decision, the member's own device has to ask.
+  const span = hoursRequestSpan(read.changes);
+  if (span) hub.push([me], deviationsFrame(company, me, span.fromDay, span.toDay));
   return undefined;
 }
 

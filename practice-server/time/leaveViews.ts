@@ -1,9 +1,6 @@
 // What the member and those who decide see of leave.
-import type { DaySpan } from '../../src/time/leave/absences';
-import { leaveYearOfDay } from '../../src/time/leave/leaveDays';
 import type { LeaveRequest } from '../../src/time/records';
 import { PERM } from '../../src/vocabulary/community/permissions';
-import { laterDay } from '../../src/vocabulary/dates/calendar';
 import { given } from '../../src/vocabulary/given';
 import type { CommunityRecord } from '../communities/communityRecords';
 import type { Hub } from '../hub';
@@ -49,7 +46,7 @@ export const balanceFrame = (company: CommunityRecord, userId: string, leaveYear
   ...balanceOf(company, userId, leaveYear, now),
 });
 
-/** Sends the changed request and balances to the member, and the waiting requests to those who decide. */
+/** Sends the changed request to the member, and the waiting ones to those who decide; nobody is sent a new balance. */
 export function tellLeave(company: CommunityRecord, request: StoredLeave, hub: Hub): void {
   const now = hub.world.now();
   const list = (scope: string) => (reader: string) => ({
@@ -58,14 +55,4 @@ export function tellLeave(company: CommunityRecord, request: StoredLeave, hub: H
   });
   hub.push([request.userId], list('mine'));
   hub.push(decidersOf(company, request.userId, PERM.APPROVE_LEAVE), list('pending'));
-  tellBalances(company, request.userId, request, hub);
-}
-
-/** Sends the member's balances of the years that these days touch, and of later ones, as leave is carried over. */
-export function tellBalances(company: CommunityRecord, userId: string, days: DaySpan, hub: Hub): void {
-  const now = hub.world.now();
-  const { today } = memberTime(company, userId, now);
-  const lastYear = Number(leaveYearOfDay(laterDay(days.toDay, today))) + 1;
-  for (let year = Number(leaveYearOfDay(days.fromDay)); year <= lastYear; year++)
-    hub.push([userId], balanceFrame(company, userId, String(year), now));
 }

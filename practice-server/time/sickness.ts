@@ -17,7 +17,7 @@ import { newId } from '../ids';
 import { tellAbsences } from './absences';
 import { memberTime, replaced, type TimeAsk, timeAnswer, timeAsk, timeOf } from './companyTime';
 import { lastSickDay } from './leaveLedger';
-import { tellBalances, tellLeave } from './leaveViews';
+import { tellLeave } from './leaveViews';
 import { notifyTime } from './timeNotices';
 
 const GONE = 'That report is gone.';
@@ -47,7 +47,6 @@ function tell(company: CommunityRecord, report: SickReport, hub: Hub): void {
   const { today } = memberTime(company, userId, hub.world.now());
   const days = { fromDay, toDay: laterDay(report.expectedBackDay ?? today, fromDay) };
   tellAbsences(company, userId, days, hub);
-  tellBalances(company, userId, days, hub);
   // Leave requests change too, as the hours of days of sickness are given back.
   const meant = timeOf(company).leaveRequests.find((r) => r.userId === userId && r.toDay >= fromDay);
   if (meant) tellLeave(company, meant, hub);

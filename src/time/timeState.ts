@@ -173,6 +173,14 @@ const READS: Readonly<Record<string, Read>> = {
   'holiday-impact': { field: 'holidayImpact', value: whole },
 };
 
+/** Which of the member's own requests and sick reports count towards the balance, in one text. */
+const countedIn = (list: unknown): string =>
+  JSON.stringify(
+    (list as readonly Partial<LeaveRequest & SickReport>[])
+      .filter(({ state }) => state !== 'pending')
+      .map(({ id, state, recoveredDay }) => [id, state, recoveredDay]),
+  );
+
 /** More than a person has writes in progress at once. */
 const MAX_APPLIED = 16;
 
@@ -219,6 +227,11 @@ export function createTimeState(clock: Pick<Clock, 'now'>) {
     const { communityId } = frame;
     const scope = scopes && (scopes.find(([name]) => name === frame.scope) ?? scopes[0]);
     const taken = value(frame, clock.now());
+    const before = (state()[field].get(communityId) as Lists<'mine', unknown> | undefined)?.mine;
+    // Not every server sends the new balance, and the hours of the days, with a decision.
+    if (scope?.[0] === 'mine' && before && countedIn(before) !== countedIn(taken)) {
+      update('leaveStale', communityId, (marks) => ({ ...marks, balance: true as const }));
+    }
     update(field, communityId, (held) => {
       if (by) return withKey((held ?? none) as PerMember<unknown>, frame[by] as string, taken) as typeof held;
       return (scope ? { ...held, [scope[0]]: taken } : taken) as typeof held;
