@@ -37,8 +37,8 @@ test('the first frame of a socket that is no ping decides who serves it to its e
   const ada = await practice.join('ada');
   expect(ada.features).toMatchObject({ search: true, aiDms: true, fileRelay: true });
   const [one, two, stranger] = [await practice.connect(), await practice.connect(), await practice.connect()];
-  // A socket may send pings before the frame that says what it is for.
-  expect(await one.settle()).toEqual([{ type: 'pong' }]);
+  // A socket may send pings before the frame that says what it is for. Nobody answers them.
+  one.send('ping');
   one.send('enter', { name: 'One' });
   two.send('enter', { name: 'Two' });
   await one.next('inside', (f) => f.names.length === 2);

@@ -66,8 +66,8 @@ export function serveSocket(socket: WebSocket, hub: Hub, origin: string): void {
   socket.on('message', (data) => {
     const frame = readFrame(String(data));
     if (!frame || mischief.ignores(frame.type)) return;
-    // A socket may be kept open for a while before it says what it is for.
-    if (!server && frame.type === 'ping') return line.send({ type: 'pong' });
+    // Until a socket says what it is for, nobody answers its pings.
+    if (!server && frame.type === 'ping') return;
     try {
       server ??= kindFor(frame.type, hub)(line, hub);
       const answer = mischief.answerTo(frame);

@@ -21,9 +21,8 @@ export function createOpenLine(clock: Clock) {
   /** The server answers a ping, which confirms every frame sent before it. */
   const hear = () => {
     kept.pinged();
-    kept.ponged();
+    kept.ponged(0);
   };
-  hear();
   const send = (frame: Frame) => {
     if (state.down) return false;
     sent.push(frame);

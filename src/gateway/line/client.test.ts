@@ -40,8 +40,8 @@ function setUp() {
   const signIn = () => {
     last().accept();
     client.send({ type: 'hello', sessionToken: 't' });
-    last().deliver({ type: 'pong' });
     client.markAuthenticated();
+    last().deliver({ type: 'pong' });
     if (!isRestored) client.restoreOutbox([]);
     isRestored = true;
     client.flushOutbox();
@@ -214,6 +214,29 @@ test('repeatable frames are sent again after a reconnect until the server has an
   expect(written()).toEqual(['dm-delete']);
   pong();
   expect(saved.at(-1)).toEqual([]);
+});
+
+test('a change made right after the sign-in survives a break, and is not repeated for ever if the server never answers pings', async () => {
+  const { client, clock, last, written } = setUp();
+  const signIn = () => {
+    last().accept();
+    client.send({ type: 'hello', sessionToken: 't' });
+    client.markAuthenticated();
+    client.flushOutbox();
+  };
+  client.restoreOutbox([]);
+  client.connect();
+  signIn();
+  client.send({ type: 'dm-delete' });
+  last().drop();
+  await clock.advance(1000);
+  signIn();
+  expect(written()).toEqual(['dm-delete']);
+  await clock.advance(15_000);
+  last().drop();
+  await clock.advance(1000);
+  signIn();
+  expect(written()).toEqual([]);
 });
 
 test('a frame that must not be repeated is reported as in doubt when the connection breaks, and never sent again', async () => {

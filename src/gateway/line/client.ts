@@ -81,7 +81,7 @@ export class GatewayClient implements LiveClient {
       this.flushOutbox();
     };
     this.socket.onPing = () => this.outbox.pinged();
-    this.socket.onPong = () => this.outbox.ponged();
+    this.socket.onPong = (unanswered) => this.outbox.ponged(unanswered);
     this.socket.onHeartbeat = () => this.afterwardsFlush(() => this.outbox.heartbeat());
   }
 
@@ -173,7 +173,7 @@ export class GatewayClient implements LiveClient {
 
   /** `confirmsAll`: the server echoes the nonces of all texts, not only those of direct messages. */
   markAuthenticated(confirmsAll = true): void {
-    this.socket.resetRetries();
+    this.socket.letIn();
     this.authenticated = true;
     this.outbox.setConfirmsAll(confirmsAll);
     if (this.isLive) this.settleLiveWaiters(true);

@@ -115,8 +115,8 @@ export class Outbox {
   }
 
   /** Called when the server has answered a ping; drops the entries that this confirms. */
-  ponged(): void {
-    const arrived = this.unconfirmed.ponged();
+  ponged(unanswered: number): void {
+    const arrived = this.unconfirmed.ponged(unanswered);
     if (this.entries.some((entry) => arrived.has(entry)))
       this.set(this.entries.filter((entry) => !arrived.has(entry)));
   }
@@ -230,12 +230,10 @@ export class Outbox {
 
   private wordOf = ({ type }: Frame): WithoutLine => this.options.sentFrames.of(type).without;
 
-  private staysUntilProven = (frame: Frame): boolean =>
-    this.unconfirmed.isAnswering && this.wordOf(frame) === 'repeated';
+  private staysUntilProven = (frame: Frame): boolean => this.wordOf(frame) === 'repeated';
 
   /** Whether a frame that no nonce settles is tracked until the server is known to have it. */
-  private isFollowed = (frame: Frame): boolean =>
-    this.unconfirmed.isAnswering && ['repeated', 'once', 'kept'].includes(this.wordOf(frame));
+  private isFollowed = (frame: Frame): boolean => ['repeated', 'once', 'kept'].includes(this.wordOf(frame));
 
   /** False for a written text that the server will not confirm: nothing would ever remove it. */
   private canSettle = (entry: OutboxEntry): boolean =>

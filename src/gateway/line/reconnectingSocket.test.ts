@@ -130,6 +130,7 @@ test('whatever happens to the line, the phone is soon connected again, says so o
   for (let seed = 1; seed <= 100; seed++) {
     const roll = seededDice(seed);
     const { clock, page, line, client } = createPhone();
+    line.isShy = roll(2) === 0;
     const broken: string[] = [];
     const promise = (what: string, isKept: boolean) => isKept || broken.push(what);
     const comeBack = () => client.networkReturned();

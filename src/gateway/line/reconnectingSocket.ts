@@ -41,7 +41,11 @@ export class ReconnectingSocket {
   /** Called when a doubted connection has answered. */
   onAnswer: () => void = () => {};
   onPing: () => void = () => {};
-  onPong: () => void = () => {};
+  /**
+   * Called when the server has answered a ping, or would have, if it never answers any. `unanswered`: how many later ones
+   * it still has to answer.
+   */
+  onPong: (unanswered: number) => void = () => {};
   onHeartbeat: () => void = () => {};
 
   private readonly clock: Clock;
@@ -52,7 +56,7 @@ export class ReconnectingSocket {
   private retryMs: number;
   // Times are those of the monotonic clock: the person may set the phone's clock.
   private openedAt = 0;
-  /** Some servers never answer pings. */
+  /** Whether the server has ever answered a ping. */
   private answersPings = false;
   /** The unanswered pings of this socket; the server answers them in order. */
   private pings: { readonly at: number; readonly endsDoubt: boolean }[] = [];
@@ -103,6 +107,11 @@ export class ReconnectingSocket {
     this.onPing();
   }
 
+  /** To be called after a question that the server soon answers: if it doesn't, the socket is replaced within seconds. */
+  expectAnswer(): void {
+    this.beatEvery(Math.max(DOUBT_BEAT_MS, this.answerMs));
+  }
+
   /** To be called when the connection is needed and may be dead: asks the server, or tries again sooner. */
   verify(): void {
     if (this.isWaiting) {
@@ -114,16 +123,22 @@ export class ReconnectingSocket {
 
   /** To be called when there may be another network: what failed for lack of one says nothing about the server. */
   networkReturned(): void {
-    this.resetRetries();
+    this.retryMs = this.options.firstRetryMs;
     if (this.isWaiting) this.open();
     else if (this.socket && !this.isIn && this.sinceOpening >= OPENING_BEAT_MS) this.replace();
     // The answer to an earlier question may have waited in the phone.
     else this.doubt();
   }
 
-  /** To be called once a connection has proved to work. */
-  resetRetries(): void {
+  /**
+   * To be called when the server has answered the sign-in or the like. An earlier ping that it hasn't answered by then, it
+   * never will. The new one tells soon whether this server answers pings.
+   */
+  letIn(): void {
     this.retryMs = this.options.firstRetryMs;
+    this.pings = [];
+    this.beatEvery(this.options.pingIntervalMs);
+    this.ping();
   }
 
   private get isConnecting(): boolean {
@@ -186,7 +201,7 @@ export class ReconnectingSocket {
   private doubt(): void {
     if (!this.isIn || !this.answersPings) return;
     this.ping(true);
-    this.beatEvery(Math.max(DOUBT_BEAT_MS, this.answerMs));
+    this.expectAnswer();
   }
 
   private receivePong(): void {
@@ -194,7 +209,7 @@ export class ReconnectingSocket {
     this.answersPings = true;
     // Behind a later ping, or when the page has stood still, the time says nothing about the line.
     if (ping && this.pings.length === 0) this.noteAnswerTime(this.clock.monotonic() - ping.at);
-    this.onPong();
+    this.onPong(this.pings.length);
     if (!ping?.endsDoubt || this.isDoubted) return;
     this.beatEvery(this.options.pingIntervalMs);
     this.onAnswer();
@@ -213,8 +228,9 @@ export class ReconnectingSocket {
   private beat(): void {
     const isOwed = !this.isIn || this.answersPings;
     if (isOwed && ++this.missedBeats >= this.lastBeat) this.replace();
-    else {
-      // Also in doubt: a server that answers no pings before the sign-in is always one answer behind.
+    else if (this.isIn) {
+      // Some servers never answer pings. What was written to them counts as arrived by now.
+      if (!this.answersPings) this.onPong(0);
       this.ping();
       if (!this.isDoubted) this.onHeartbeat();
     }

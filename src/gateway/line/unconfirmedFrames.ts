@@ -6,12 +6,6 @@ export class UnconfirmedFrames<T> {
   /** The unconfirmed items, each with the number of pings that were written before it. */
   private readonly open = new Map<T, number>();
   private pings = 0;
-  private pongs = 0;
-
-  /** Whether this server answers pings; some never do. The first ping goes out before all else. */
-  get isAnswering(): boolean {
-    return this.pongs > 0;
-  }
 
   /** True when something was written after the last ping, whose answer would not confirm it. */
   get needsPing(): boolean {
@@ -30,11 +24,10 @@ export class UnconfirmedFrames<T> {
     this.pings++;
   }
 
-  /** Counts the answer to a ping, and gives the items that it confirms. */
-  ponged(): ReadonlySet<T> {
-    this.pongs++;
+  /** Called when the server has answered all pings but the last `unanswered`; gives the items that this confirms. */
+  ponged(unanswered: number): ReadonlySet<T> {
     const arrived = new Set<T>();
-    for (const [item, pings] of this.open) if (pings < this.pongs) arrived.add(item);
+    for (const [item, pings] of this.open) if (pings < this.pings - unanswered) arrived.add(item);
     for (const item of arrived) this.open.delete(item);
     return arrived;
   }
@@ -44,7 +37,6 @@ export class UnconfirmedFrames<T> {
     const lost = [...this.open.keys()];
     this.open.clear();
     this.pings = 0;
-    this.pongs = 0;
     return lost;
   }
 }

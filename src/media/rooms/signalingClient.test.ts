@@ -41,7 +41,7 @@ test('every new socket joins again, and what is sent in between is lost', async 
   expect(heard).toEqual(['open', 'close', 'open']);
   last().deliver({ type: 'peers' });
   client.send({ type: 'offer' });
-  expect(last().frames.map(({ type }) => type)).toEqual(['join', 'ping', 'offer']);
+  expect(last().frames.map(({ type }) => type)).toEqual(['join', 'ping', 'ping', 'offer']);
 
   for (const odd of ['{', 'null', '7', '{"type":5}']) last().deliver(odd);
   client.onMessage = () => {
@@ -111,7 +111,6 @@ test('a socket that was open before it was needed, and has died since, is replac
   client.onOpen = () => {};
   client.connect();
   last().accept();
-  last().deliver({ type: 'pong' });
   await clock.advance(4000);
   client.onOpen = onOpen;
   client.connect();
@@ -119,11 +118,10 @@ test('a socket that was open before it was needed, and has died since, is replac
   expect(sockets).toHaveLength(2);
   last().accept();
   last().deliver({ type: 'peers' });
-  last().deliver({ type: 'pong' });
   client.connect();
-  last().deliver({ type: 'pong' });
+  last().deliver({ type: 'peers' });
   await clock.advance(4000);
-  expect([sockets.length, heard]).toEqual([2, ['open', 'close', 'open', 'peers', 'open']]);
+  expect([sockets.length, heard]).toEqual([2, ['open', 'close', 'open', 'peers', 'open', 'peers']]);
   client.close();
   expect(clock.pending).toBe(0);
 });

@@ -25,9 +25,7 @@ export class SignalingClient {
 
   private readonly clock: Clock;
   private readonly socket: ReconnectingSocket;
-  /**
-   * Whether the server has answered the join on this socket. From then on the others know this participant by a new id.
-   */
+  /** Whether the server has answered the last join. From then on the others know this participant by a new id. */
   private isInRoom = false;
   private hasJoined = false;
 
@@ -43,10 +41,7 @@ export class SignalingClient {
       longestRetryMs: RETRY_MS,
       mustAnswer: () => this.hasJoined && !this.isInRoom,
     });
-    this.socket.onOpen = () => {
-      this.isInRoom = false;
-      this.onOpen();
-    };
+    this.socket.onOpen = () => this.onOpen();
     this.socket.onClose = () => this.onClose();
     this.socket.onFrame = (frame) => this.receive(frame);
   }
@@ -57,9 +52,9 @@ export class SignalingClient {
       this.socket.connect();
       return;
     }
-    // It may have died since.
-    this.socket.verify();
     this.onOpen();
+    // It may have died since. Only the answer to the join tells, as some servers answer no pings before.
+    this.socket.expectAnswer();
   }
 
   /** Closes for good, without calling `onClose`. */
@@ -72,8 +67,10 @@ export class SignalingClient {
    * connection before, and would confuse the others if they came from a new id.
    */
   send(frame: Frame): void {
-    if (frame.type === 'join') this.hasJoined = true;
-    else if (!this.isInRoom) return;
+    if (frame.type === 'join') {
+      this.hasJoined = true;
+      this.isInRoom = false;
+    } else if (!this.isInRoom) return;
     this.socket.write(JSON.stringify(frame));
   }
 
@@ -91,7 +88,10 @@ export class SignalingClient {
   }
 
   private receive(frame: Frame): void {
-    if (frame.type === 'peers') this.isInRoom = true;
+    if (frame.type === 'peers') {
+      this.isInRoom = true;
+      this.socket.letIn();
+    }
     // Each connection brings dozens of ICE candidates.
     if (frame.type !== 'ice') log.info(`[signaling] recv ${frame.type}`);
     try {
