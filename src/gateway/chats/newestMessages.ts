@@ -28,9 +28,6 @@ const isTextOf = (message: ChatMessage, { lastMessage }: ConversationSummary): b
   previewBody(message.body, previewKindOfMessage(message)) ===
     previewBody(lastMessage.body, lastMessage.kind);
 
-const isLastOf = (message: ChatMessage, summary: ConversationSummary | undefined): boolean =>
-  message.ts === summary?.lastActivityTs && isTextOf(message, summary);
-
 export class NewestMessages {
   /** Null where no text may be shown: the conversation is empty, or its newest page has yet to come. */
   readonly known: LiveMap<string, ChatMessage | null>;
@@ -47,7 +44,7 @@ export class NewestMessages {
       const [message, summary] = [this.known.get(key), this.listed.get(key)];
       if (!message) return false;
       const isNewer = this.options.isNews(message) && message.ts > (summary?.lastActivityTs ?? 0);
-      return isNewer || isLastOf(message, summary);
+      return isNewer || (message.ts === summary?.lastActivityTs && isTextOf(message, summary));
     });
   }
 
@@ -61,9 +58,12 @@ export class NewestMessages {
     return known === undefined ? (this.listed.get(key)?.lastActivityTs ?? 0) : (known?.ts ?? 0);
   }
 
-  /** Whether the server's last list was made with this message, and so has counted it. */
-  isListed(key: string, message: ChatMessage): boolean {
-    return isLastOf(message, this.listed.get(key));
+  /**
+   * Whether the server's last list has counted this new message, as it has all until the one that it shows has come.
+   * To be called before `onMessage`.
+   */
+  isListed(key: string, { ts }: ChatMessage): boolean {
+    return !this.known.get(key) && ts <= (this.listed.get(key)?.lastActivityTs ?? 0);
   }
 
   /** The time of the message in the server's list, if somebody else wrote it and the newest page lacks it. */

@@ -66,15 +66,15 @@ const history = (messages: ChatMessage[], more: object = {}) =>
   dms.handle({ type: 'dm-history', withUserId: 'ann', messages, hasMore: true, ...more });
 const rows = () => ann.unsent.sends;
 
-test('a message that the server’s list has counted already isn’t counted again when it comes itself', () => {
+test('messages that the server’s list has counted already aren’t counted again when they come themselves', () => {
   const lastMessage = { body: 'Hello', fromUserId: 'ann' };
-  const counts = { kind: 'dm', id: 'ann', unread: 1, mentionUnread: 0 };
-  dms.handle({ type: 'conversation-list', conversations: [{ ...counts, lastActivityTs: 100, lastMessage }] });
+  const counts = { kind: 'dm', id: 'ann', unread: 2, mentionUnread: 0 };
+  dms.handle({ type: 'conversation-list', conversations: [{ ...counts, lastActivityTs: 101, lastMessage }] });
   const unreadAfter = (ts: number) => {
     dm(from('ann', ts));
     return ann.unread;
   };
-  expect([unreadAfter(100), unreadAfter(101)]).toEqual([1, 2]);
+  expect([100, 101, 101, 102].map(unreadAfter)).toEqual([2, 2, 3, 4]);
 });
 
 test('a request for older messages that was lost with the connection is sent again', () => {

@@ -321,6 +321,7 @@ export class Threads {
     this.pending.onEcho(key, message, isParked);
     if (!this.windows.add(key, names, message, this.newest.lastTsOf(key))) return;
     if (key !== this.last?.key) this.windows.shorten(key);
+    const isCounted = this.newest.isListed(key, message) && this.counts.unread.get(key);
     this.newest.onMessage(key, message);
     const own = message.fromUserId === this.options.selfId();
     // The person has to see what they just wrote: the thread returns to the present.
@@ -328,7 +329,6 @@ export class Threads {
     if (own) return;
     const inView = this.isInView(key);
     const mention = this.countsAsMention(message);
-    const isCounted = this.newest.isListed(key, message) && this.counts.unread.get(key);
     if (!inView && !isCounted) this.counts.add(key, mention);
     if (this.isOfBlocked(message) || (inView && !this.options.family.alertsInView)) return;
     this.belated.onAlert(key, mention);
