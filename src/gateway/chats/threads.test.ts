@@ -87,11 +87,11 @@ test('a request for older messages that was lost with the connection is sent aga
 });
 
 test('a deletion that names no conversation, as of a secret message, doesn’t load all of them', () => {
-  const summary = { kind: 'dm', unread: 0, mentionUnread: 0, lastMessage: { body: 'Hi', fromUserId: 'ann' } };
   const conversations = Array.from({ length: 100 }, (_, at) => ({
-    ...summary,
+    kind: 'dm',
     id: `friend${at}`,
     lastActivityTs: at,
+    lastMessage: { body: 'Hi', fromUserId: `friend${at}` },
   }));
   dms.handle({ type: 'conversation-list', conversations });
   const asked = () => sent.splice(0).map(({ withUserId }) => withUserId);

@@ -416,7 +416,7 @@ export class Threads {
 
   /** `authorId`: who wrote the message, where the frame says so. */
   onDeleted(key: string | undefined, messageId: string, authorId?: string): void {
-    const isOwn = authorId !== undefined && authorId === this.options.selfId();
+    const isOwn = authorId === this.options.selfId();
     const isOlder = key !== undefined && this.windows.at(key).isOlder(messageId);
     const places = key === undefined ? new Set([...this.windows.keys(), ...this.pins.keys()]) : [key];
     for (const place of places) {
@@ -426,7 +426,7 @@ export class Threads {
     if (key === undefined) this.options.onMessageGone?.(messageId);
     else this.belated.onDeleted(key, messageId, this.windows.at(key).now);
     const next = key === undefined ? undefined : this.windows.at(key).newest;
-    this.newest.onDeleted(key, messageId, next, isOlder, isOwn ? authorId : undefined);
+    this.newest.onDeleted(key, messageId, next, isOlder, authorId);
   }
 
   onReaction(key: string | undefined, reaction: ReactionFrame): void {
