@@ -156,7 +156,7 @@ test('a draft that went out is reported where it went, a refused one keeps its r
   expect(sync.api.aiDraftResults.size).toBe(0);
 });
 
-test('a friend is asked once, and what they answer counts while the list is shown', async () => {
+test('a friend is asked once, and that they were asked shows also when the list is opened again', async () => {
   const reach = (status: string) => sync.handle({ type: 'ai-reach', friends: [{ userId: 'ann', status }] });
   const answer = (outcome: string) =>
     sync.handle({ type: 'ai-ask-result', toUserId: 'ann', outcome, message: 'm', final: true });
@@ -172,9 +172,12 @@ test('a friend is asked once, and what they answer counts while the list is show
   expect(sync.api.aiReach).toEqual([{ userId: 'ann', status: 'asked' }]);
   reach('asked');
   expect(sync.api.aiAskResults.size).toBe(0);
+  reach('ask');
   sync.api.askAiFriend('ann');
   sync.api.releaseAiReach();
   answer('asked');
+  // The server may not send the list again when the page is next opened.
+  expect(sync.api.aiReach).toEqual([{ userId: 'ann', status: 'asked' }]);
   expect(sent.at(-1)).toEqual({ type: 'ai-reach-req', stop: true });
   expect([sync.api.aiAskResults.size, sync.api.aiAsking.size, clock.pending]).toEqual([0, 0, 0]);
 });

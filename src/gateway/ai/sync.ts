@@ -242,18 +242,19 @@ export function createAiSync(options: AiSyncOptions) {
       set({ aiReach: friends, aiAskResults: pruneWhere(state().aiAskResults, (_, id) => !open.has(id)) });
     },
     'ai-ask-result'(frame) {
-      if (!wantsReach) return;
       const { toUserId, outcome, message, final } = frame;
+      if (outcome === 'asked') {
+        const isAsked = (entry: AiReachEntry) => entry.userId === toUserId && entry.status === 'ask';
+        const reach = state().aiReach?.map((entry) =>
+          isAsked(entry) ? { ...entry, status: 'asked' } : entry,
+        );
+        set({ aiReach: reach ?? null });
+      }
+      if (!wantsReach) return;
       endAsk(toUserId, {
         outcome,
         ...(message === undefined ? {} : { message }),
         ...(final === true ? { final } : {}),
-      });
-      if (outcome !== 'asked') return;
-      const isAsked = (entry: AiReachEntry) => entry.userId === toUserId && entry.status === 'ask';
-      set({
-        aiReach:
-          state().aiReach?.map((entry) => (isAsked(entry) ? { ...entry, status: 'asked' } : entry)) ?? null,
       });
     },
   };
