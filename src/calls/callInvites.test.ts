@@ -126,6 +126,8 @@ test('a friend’s call is over once nobody is in it, whether or not the server 
     inCall('r', ['ann']);
     expect([inCall('earlier'), inCall(roomId)]).toEqual([true, false]);
   }
+  // Whoever joined it would meet strangers in the room without a name.
+  expect(inCall('', ['ann'])).toBe(false);
 });
 
 describe('the record of a call', () => {

@@ -187,7 +187,7 @@ export function createCallInvites(options: CallInvitesOptions) {
     },
     'dm-call-state'({ withUserId, roomId, participantIds }) {
       const { dmCalls } = state();
-      if (participantIds.length) {
+      if (roomId && participantIds.length) {
         patch(store, { dmCalls: withKey(dmCalls, withUserId, { roomId, participantIds }) });
       } else if (!roomId || dmCalls.get(withUserId)?.roomId === roomId) {
         // The late end of an earlier call, which names its room, ends no other.
