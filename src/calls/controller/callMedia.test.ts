@@ -240,4 +240,25 @@ describe('the others', () => {
     callbacks.onReleaseStream(stream);
     expect([device.devices.media.heard, device.call.participants.size]).toEqual([0, 1]);
   });
+
+  test('are there once when they are back before the room has missed them, and as long as one connection lasts', () => {
+    join();
+    const { callbacks } = device.mesh;
+    const shown = () => [...device.call.participants.keys()];
+    const come = (id: string, userId: string) =>
+      callbacks.onPeerJoined(id, { name: 'Ann', isNew: true, clientId: 'phone', userId });
+    const connect = (id: string) => {
+      callbacks.onPeerConnectionState(id, 'connected');
+      return shown();
+    };
+    come('p1', 'ann');
+    expect(connect('p1')).toEqual(['p1']);
+    come('p2', 'ann');
+    expect([shown(), connect('p2')]).toEqual([['p1'], ['p2']]);
+    // Somebody else who claims to be the same device.
+    come('p3', 'ben');
+    expect(connect('p3')).toEqual(['p2', 'p3']);
+    callbacks.onPeerLeft('p2', 'Ann');
+    expect(shown()).toEqual(['p1', 'p3']);
+  });
 });

@@ -39,6 +39,20 @@ export function countOthers(people: People, selfId: string | null): number {
 export const connectedOnes = (people: People): People =>
   new Map([...people].filter(([, { connState }]) => connState === 'connected'));
 
+/**
+ * Who is back after a change of network is there twice until the room misses their last connection. Only one of the two
+ * is shown: the newest that works. Neither is cut off, so that nobody can listen without being shown.
+ */
+function withoutDoubles(people: People): People {
+  const shown = new Map<string, CallParticipant>();
+  for (const person of people.values()) {
+    const { id, clientId, userId, connState } = person;
+    const device = clientId ? `${userId} ${clientId}` : id;
+    if (connState === 'connected' || shown.get(device)?.connState !== 'connected') shown.set(device, person);
+  }
+  return new Map(Array.from(shown.values(), (person) => [person.id, person]));
+}
+
 /** Everybody else in one room. */
 export class Participants {
   private people: People = new Map();
@@ -99,6 +113,6 @@ export class Participants {
   private set(people: People): void {
     if (people === this.people) return;
     this.people = people;
-    this.show(people);
+    this.show(withoutDoubles(people));
   }
 }

@@ -119,17 +119,6 @@ test('rejoining a room connects to everybody again, and tells who is gone for go
   expect(hear('peer-joined', { peer: card('dan') })).toEqual([]);
 });
 
-test('who is back before the room has missed them is there once', () => {
-  const { hear } = enterRoom();
-  const ada = (id: string) => ({ ...card(id), clientId: 'phone' });
-  hear('peers', { self: 'me', peers: [ada('ada')] });
-  expect(hear('peer-joined', { peer: ada('back') })).toEqual([
-    'PeerReconnecting ada restart ADA',
-    'PeerJoined back ·',
-  ]);
-  expect(hear('peer-left', { id: 'ada' })).toEqual(['PeerLeft ada ADA']);
-});
-
 test('turning a camera on resolves even when the others leave in the middle of it', async () => {
   for (let round = 0; round < 20; round++) {
     const { mesh, hear } = enterRoom();

@@ -31,16 +31,11 @@ export class MeshConnection implements Mesh {
   private earlierIds: readonly string[] = [];
   /** Participants who were disconnected and may come back: their names by the ids that they had. */
   private readonly expected = new Map<string, string>();
-  /** The newest id of each participant, by the client id that they keep when they reconnect. */
-  private readonly newestIds = new Map<string, string>();
   private isClosed = false;
 
   private readonly hearing: { [T in MeshFrame['type']]: (frame: Extract<MeshFrame, { type: T }>) => void } = {
     peers: ({ self, peers }) => this.meet(self, peers),
     'peer-joined': ({ peer }) => {
-      // Of somebody who is back, the room may not have noticed yet that they were gone.
-      const before = this.newestIds.get(peer.clientId ?? '');
-      if (before !== undefined && before !== peer.id) this.miss(before);
       this.welcome(peer, true);
       this.repeatState();
     },
@@ -206,7 +201,6 @@ export class MeshConnection implements Mesh {
     if (known) known.introduce(name, member.protocol);
     else this.connect(id, { name, isPolite, protocol: member.protocol });
     this.expected.delete(id);
-    if (member.clientId) this.newestIds.set(member.clientId, id);
     this.callbacks.onPeerJoined(id, { name, isNew, ...member });
   }
 
