@@ -54,8 +54,7 @@ function report(live: boolean, startsIn = 0) {
 
 test('a call that moved to another room can be rejoined, and a failure to do so is reported', async () => {
   expect([report(false), report(true), report(false)]).toEqual(['pending', 'live', 'released']);
-  // The server was started again, and everybody is back in the same room.
-  expect([report(true), report(false)]).toEqual(['live', 'released']);
+  clock.setNow(clock.now() - HOUR);
   await clock.advance(10_000);
   expect([report(true), report(true)]).toEqual(['moved', 'moved']);
   expect(binding.api.activeEventCall).toEqual({ eventId: 'e', moved: true });

@@ -35,7 +35,10 @@ type EventCallToast = (
 ) => void;
 
 interface EventCallGateway {
-  readonly events: Pick<EventApi, 'communityEvents' | 'joinCommunityEvent' | 'pinCommunityEvents'>;
+  readonly events: Pick<
+    EventApi,
+    'communityEvents' | 'joinCommunityEvent' | 'findEventRoom' | 'pinCommunityEvents'
+  >;
   readonly communities: {
     readonly all: { has(communityId: string): boolean };
     readonly isLoaded: boolean;
@@ -50,7 +53,7 @@ export interface EventCallBindingOptions {
   readonly toast: EventCallToast;
   /** Ends the running call. */
   readonly leave: () => void;
-  readonly clock?: Pick<Clock, 'now'>;
+  readonly clock?: Pick<Clock, 'now' | 'monotonic'>;
 }
 
 export interface FollowedCall {
@@ -82,7 +85,7 @@ export function createEventCallBinding(options: EventCallBindingOptions) {
   let call: FollowedCall | null = null;
   /** Kept after its call, but valid only in its own room. */
   let binding: EventCallBinding | null = null;
-  /** When the server last said that the event's call is over. */
+  /** When the server last said that the event's call is over, in the clock's monotonic time. */
   let releasedAt = 0;
 
   function publish(): EventCallBinding | null {
@@ -127,14 +130,16 @@ export function createEventCallBinding(options: EventCallBindingOptions) {
     const own = events.find(({ id }) => id === bound.eventId);
     const next = own && takenOverBy(own, events, now);
     const event = next ?? own;
-    const reported = nextEventCallPhase(bound.phase, own?.live);
-    // A server that was started again hears only from the returning phones that the call goes on where it was.
-    const isBack = reported === 'moved' && bound.phase === 'released' && now - releasedAt < REJOINED_BY_MS;
-    const phase = next ? 'moved' : isBack ? 'live' : reported;
+    const phase = next ? 'moved' : nextEventCallPhase(bound.phase, own?.live);
     if (!next && phase === bound.phase) return;
-    if (phase === 'released') releasedAt = now;
+    if (phase === 'released') releasedAt = clock.monotonic();
     bind({ ...bound, eventId: event?.id ?? bound.eventId, phase });
     if (phase !== 'moved' || bound.phase === 'moved' || !event || !canJoinEvent(event, now)) return;
+    // A server that was started again hears only from the returning phones that the call goes on. It is asked where.
+    if (!next && clock.monotonic() - releasedAt < REJOINED_BY_MS) {
+      gateway.events.findEventRoom(bound.communityId, event.id);
+      return;
+    }
     options.toast(`${REJOIN_WHY}.`, 'warn', {
       duration: 0,
       action: { label: 'Rejoin', onClick: () => void rejoin() },

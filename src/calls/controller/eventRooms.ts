@@ -69,8 +69,8 @@ export function createEventRooms({ gateway, call, appState, notify, ask }: Event
         notify('You’re already in a call — leave it to join the meeting.');
         return;
       }
-      // The microphone never opens for a meeting that the person hasn't just asked to join.
-      if (!isAsked || arrival === 'background') {
+      // The microphone never opens for a meeting that the person hasn't just asked to join, and isn't in already.
+      if (arrival === 'background' || (arrival === 'enter' && !isAsked)) {
         notify(
           appActive
             ? 'The meeting’s call is open — press Join to go in.'

@@ -107,6 +107,25 @@ describe('the call of an event', () => {
     device.call.leave();
   });
 
+  test('that is back at once, as after a restart of the server, goes on wherever the others are', async () => {
+    await press();
+    opens('r');
+    const restart = () => {
+      for (const live of [true, false, true]) list(live);
+      expect([types().at(-1), device.dialogs.get()]).toEqual(['community-event-join', null]);
+    };
+    for (const roomId of ['r', 'r2']) {
+      restart();
+      opens(roomId);
+    }
+    expect(device.devices.meshes.map(({ isClosed }) => isClosed)).toEqual([true, false]);
+    expect(device.call.activeEventCall?.moved).toBe(false);
+    restart();
+    device.call.leave();
+    opens('r2');
+    expect(device.call.phase).toBe('idle');
+  });
+
   test('takes the person along to its new room, as they were heard, but out of no other call', async () => {
     await press();
     opens('r');

@@ -181,6 +181,9 @@ export function createEventSync(options: EventSyncOptions) {
       set({ joiningEvents: withKey(state().joiningEvents, eventId, true) });
       return answer;
     },
+    /** Asks for the room of the event's call without a wish to join it: `onEventRoom` tells it as one not asked for. */
+    findEventRoom: (communityId: string, eventId: string) =>
+      send({ type: 'community-event-join', communityId, eventId }),
     /** Keeps a community's events current while its call runs, whatever screen is open. */
     pinCommunityEvents(communityId: string | null) {
       pinned = communityId;
