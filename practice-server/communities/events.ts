@@ -16,6 +16,7 @@ import { number, text, texts } from '../fields';
 import type { Client, Hub } from '../hub';
 import { newId } from '../ids';
 import { sendPush } from '../people/pushMessages';
+import { roomsInUse } from '../rooms/signalling';
 import { part, type World } from '../world';
 import { change, NOT_ALLOWED, question, request } from './communityFrames';
 import { type CommunityRecord, communitiesIn, type EventRecord, rightsOf } from './communityRecords';
@@ -48,16 +49,13 @@ interface EventRoom {
   isReleased?: boolean;
 }
 
-/** The rooms that somebody is in, as far as the server knows: after a restart, it hears of them one by one. */
-const inUseIn = part((_: Hub) => new Set<string>());
-
 /** An empty room is kept this long for a person who was just told of it. */
 const ON_THE_WAY_MS = 10_000;
 
 const isCurrent = (room: EventRoom, eventId: string): boolean => room.eventId === eventId && !room.isReleased;
 
 const runningRoom = (eventId: string, hub: Hub): boolean =>
-  [...roomsIn(hub.world)].some(([id, room]) => inUseIn(hub).has(id) && isCurrent(room, eventId));
+  [...roomsIn(hub.world)].some(([id, room]) => roomsInUse(hub).has(id) && isCurrent(room, eventId));
 
 /** Each call of an event gets a new room: people who stayed in an earlier one are told that the call has moved. */
 function roomOf({ id: eventId, communityId }: CommunityEvent, hub: Hub): string {
@@ -307,8 +305,6 @@ export const events: Concern = {
   roomChanged(roomId, isInUse, hub) {
     const room = roomsIn(hub.world).get(roomId);
     if (!room) return;
-    if (isInUse) inUseIn(hub).add(roomId);
-    else inUseIn(hub).delete(roomId);
     if (!isInUse && hub.world.now() - room.toldAt > ON_THE_WAY_MS) roomsIn(hub.world).delete(roomId);
     const community = communitiesIn(hub.world).get(room.communityId);
     const record = community?.events.get(room.eventId);

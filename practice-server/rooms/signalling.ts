@@ -36,12 +36,12 @@ const tellOthers = (me: Peer, frame: Frame, hub: Hub): void => {
   for (const peer of othersIn(me, hub)) peer.line.send(frame);
 };
 
-/** The rooms that somebody is in, or is expected back to. */
-const inUse = part((_: Hub) => new Set<string>());
+/** The rooms that somebody is in, or is expected back to. After a restart, the server hears of them one by one. */
+export const roomsInUse = part((_: Hub) => new Set<string>());
 
 /** Tells the concerns when a room comes into use or falls empty; to be called whenever a peer has come or gone. */
 function followRoom(roomId: string, hub: Hub): void {
-  const rooms = inUse(hub);
+  const rooms = roomsInUse(hub);
   const isInUse = [...peersOf(hub)].some((peer) => peer.roomId === roomId);
   if (rooms.has(roomId) === isInUse) return;
   if (isInUse) rooms.add(roomId);
