@@ -41,14 +41,15 @@ test('a broken connection marks every answer about a company stale, and a new an
   expect(time.store.get().leaveStale.size).toBe(0);
 });
 
-test('a decision puts the balance in doubt, as not every server sends the new one by itself', () => {
-  const mine = (state: string) => {
-    take('leave-requests', { scope: 'mine', requests: [{ id: 'r', state }] });
+test('a change of the own requests puts the balance in doubt, as not every server sends the new one by itself', () => {
+  const mine = (state: string, minutes = 480) => {
+    take('leave-requests', { scope: 'mine', requests: [{ id: 'r', state, minutes }] });
     return stale();
   };
   expect([mine('pending'), mine('pending'), mine('approved')]).toEqual([[], [], ['balance']]);
   take('leave-balance', { userId: 'ann', leaveYear: '2026' });
-  expect([mine('approved'), mine('cancelled')]).toEqual([[], ['balance']]);
+  // Other hours may change what approved leave costs.
+  expect([mine('approved'), mine('approved', 240)]).toEqual([[], ['balance']]);
 });
 
 test('a new balance brings the line of the set-up list up to date', () => {

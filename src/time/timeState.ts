@@ -173,14 +173,6 @@ const READS: Readonly<Record<string, Read>> = {
   'holiday-impact': { field: 'holidayImpact', value: whole },
 };
 
-/** Which of the member's own requests and sick reports count towards the balance, in one text. */
-const countedIn = (list: unknown): string =>
-  JSON.stringify(
-    (list as readonly Partial<LeaveRequest & SickReport>[])
-      .filter(({ state }) => state !== 'pending')
-      .map(({ id, state, recoveredDay }) => [id, state, recoveredDay]),
-  );
-
 /** More than a person has writes in progress at once. */
 const MAX_APPLIED = 16;
 
@@ -229,7 +221,7 @@ export function createTimeState(clock: Pick<Clock, 'now'>) {
     const taken = value(frame, clock.now());
     const before = (state()[field].get(communityId) as Lists<'mine', unknown> | undefined)?.mine;
     // Not every server sends the new balance, and the hours of the days, with a decision.
-    if (scope?.[0] === 'mine' && before && countedIn(before) !== countedIn(taken)) {
+    if (scope?.[0] === 'mine' && before && JSON.stringify(before) !== JSON.stringify(taken)) {
       update('leaveStale', communityId, (marks) => ({ ...marks, balance: true as const }));
     }
     update(field, communityId, (held) => {
