@@ -106,10 +106,8 @@ export interface SecretPendingSend {
   readonly extra?: SendExtra;
   /** Whether the person allowed forwarding when they wrote the message; absent while the thread had not been read. */
   readonly allow?: boolean;
-  /** The server refused the message, as a roster is newer than the one it was sealed for. */
-  readonly outdated?: true;
-  /** The message was sealed again after such a refusal, although no roster was newer. */
-  readonly resealed?: true;
+  /** How often the server has refused the message, as a roster is newer than the one it was sealed for. */
+  readonly refusals?: number;
 }
 
 export interface SecretDmState {

@@ -16,6 +16,8 @@ import { frameHold, type SecretSendBlock, seal, sendBlock } from './sealing';
 
 const LISTS_AGAIN_MS = 61_000;
 const JUST_SEALED_MS = 5000;
+/** How often a message is sealed anew because the server refuses it as outdated, before it is left to the person. */
+const REFUSALS_MAX = 3;
 
 export interface SendOptions extends SendExtra {
   readonly allowForwardOut?: boolean;
@@ -111,7 +113,11 @@ export class Sending {
       if (!isThere()) return false;
       const { state, pin } = core.identity.state.contacts.get(peerId) ?? {};
       const isFirstAsked = state === 'loading' && !pin;
-      if (core.isClaimed && (isFirstAsked || !core.isChainFresh(peerId))) await core.fetchChain(peerId);
+      if (this.find(clientNonce)?.refusals) {
+        await Promise.all([core.fetchChain(peerId, { anew: true }), core.fetchChain(account.userId)]);
+      } else if (core.isClaimed && (isFirstAsked || !core.isChainFresh(peerId))) {
+        await core.fetchChain(peerId);
+      }
       if (this.find(clientNonce)?.allow === undefined && core.isClaimed) {
         await this.consent.whenKnown(peerId);
       }
@@ -136,7 +142,7 @@ export class Sending {
         ...sealed.fields,
         clientNonce: nonce,
       };
-      const { reason: _reason, sent: _sent, outdated: _outdated, ...rest } = send;
+      const { reason: _reason, sent: _sent, ...rest } = send;
       this.replace(clientNonce, { ...rest, clientNonce: nonce, state: 'waiting', frame });
       if (kind === 'control') this.consent.begin(peerId, sealed.uuid, allow);
       return true;
@@ -194,9 +200,7 @@ export class Sending {
       if (!core.isChainFresh(peerId)) void core.fetchChain(peerId);
     } else if (hold === 'other-identity' || hold === 'blocked') this.fail(clientNonce, 'secret-held');
     else if (isOld) this.fail(clientNonce, 'secret-stale');
-    else if (send.outdated && hold === null) {
-      if (!core.isChainFresh(peerId)) void this.learnLists(send);
-    } else if (send.outdated || this.isOutdated(frame, hold !== null)) void this.sealPending(clientNonce);
+    else if (this.isOutdated(frame, hold !== null)) void this.sealPending(clientNonce);
     else this.handOver(send, frame);
   }
 
@@ -230,29 +234,14 @@ export class Sending {
       this.fail(clientNonce, reason === 'secret-unavailable' ? 'secret-held' : reason);
       return;
     }
-    const { sent: _sent, ...unsent } = send;
-    this.replace(clientNonce, { ...unsent, state: 'waiting', outdated: true });
-    void this.learnLists(send);
-  }
-
-  /**
-   * Fetches the newest rosters when the server knows newer ones than those that a message was sealed for. If there are
-   * none after all, the message is sealed again only once and then fails, as it holds up later ones.
-   */
-  private async learnLists({ clientNonce, peerId }: SecretPendingSend): Promise<void> {
-    const { core } = this;
-    this.flushLater();
-    const isKnown = await Promise.all([core.fetchChain(peerId, { anew: true }), core.identity.own.sync()]);
-    const send = this.find(clientNonce);
-    if (isKnown.includes(false) || send?.state !== 'waiting' || !send.frame) return;
-    if (frameHold(core, peerId, send.frame.header) !== null) return;
-    if (send.resealed) {
-      this.fail(clientNonce, 'secret-stale');
-      this.flush();
-    } else {
-      this.replace(clientNonce, { ...send, resealed: true });
-      await this.sealPending(clientNonce);
+    // The server knows a newer roster than those that the message was sealed for.
+    const { sent: _sent, refusals = 0, ...unsent } = send;
+    if (refusals === REFUSALS_MAX) {
+      this.fail(clientNonce, reason);
+      return;
     }
+    this.replace(clientNonce, { ...unsent, state: 'waiting', refusals: refusals + 1 });
+    void this.sealPending(clientNonce);
   }
 
   private flushLater(): void {
@@ -275,7 +264,7 @@ export class Sending {
   retry(clientNonce: string): void {
     const send = this.find(clientNonce);
     if (send?.state !== 'failed') return;
-    const { reason, resealed: _resealed, ...rest } = send;
+    const { reason, refusals: _refusals, ...rest } = send;
     const mustSeal = !send.frame || reason === 'secret-held' || reason === 'secret-stale';
     this.replace(clientNonce, { ...rest, state: 'waiting', at: this.core.now() });
     if (mustSeal) void this.sealPending(clientNonce);

@@ -207,28 +207,31 @@ test('a pending message is settled only by the very message that was sent', asyn
   expect(ada.chats.state.pending).toMatchObject([{ text: 'two' }]);
 });
 
-test('what the server keeps refusing fails after a second try, and holds up no later message', async () => {
+test('what the server refuses as outdated is sealed again, and left to the person after a few tries', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
-  const { sending } = ada.chats;
+  const { sending, threads } = ada.chats;
   const refuse = (times: number): void =>
     people.hub.mischief.answer('secret-dm-send', ({ toUserId, clientNonce }) => {
       if (times > 1) refuse(times - 1);
       return { type: 'dm-rejected', toUserId, clientNonce, reason: 'secret-stale' };
     });
+  threads.open(ben.id);
+  await people.until('Ben’s devices are known', () => ada.chats.sendBlock(ben.id) === null);
   refuse(1);
-  void sending.send(ben.id, 'one');
-  await people.until('it is sealed again', () => ben.news.includes('one'));
+  ada.cutAt('secret-roster-req');
+  await people.outcome(sending.send(ben.id, 'one'));
+  await people.clock.advance(1000);
+  ada.connect();
+  await people.until('it goes out after all', () => ben.news.includes('one'));
 
-  refuse(2);
-  void sending.send(ben.id, 'two');
-  await people.until('it is refused', () => ada.chats.state.pending[0]?.outdated);
-  void sending.send(ben.id, 'three');
-  await people.until('the next one goes on', () => ben.news.includes('three'));
-  expect(ada.chats.state.pending).toMatchObject([{ text: 'two', state: 'failed', reason: 'secret-stale' }]);
-  sending.retry(ada.chats.state.pending[0]!.clientNonce);
-  await people.until('it can be sent again', () => ben.news.includes('two'));
+  refuse(8);
+  for (const text of ['two', 'three']) void sending.send(ben.id, text);
+  const failed = () => ada.chats.state.pending.filter(({ reason }) => reason === 'secret-stale');
+  await people.until('neither waits for ever', () => failed().length === 2);
+  for (const { clientNonce } of failed()) sending.retry(clientNonce);
+  await people.until('they can be sent again', () => ben.news.length === 3);
 
-  refuse(2);
+  refuse(4);
   await people.outcome(sending.setAllowForwardOut(ben.id, true));
   await people.until('the switch goes back', () => ada.chats.consent.own(ben.id) === false);
   expect(ada.chats.state.pending).toEqual([]);
