@@ -21,7 +21,7 @@ export interface SecretPendingEdit {
 
 /** How long the server may take to confirm an edit. */
 const CONFIRM_MS = 15_000;
-/** Tries after which an edit counts as refused: the server never says that it refuses one. */
+/** Tries on one connection after which an edit counts as refused: the server never says that it refuses one. */
 const TRIES = 5;
 
 interface SealedEdit {
@@ -127,7 +127,10 @@ export class Editing {
   }
 
   lineRenewed(): void {
-    for (const sealed of this.sealed.values()) sealed.written = false;
+    for (const sealed of this.sealed.values()) {
+      sealed.written = false;
+      sealed.unconfirmed = 0;
+    }
   }
 
   flush(): void {
@@ -168,12 +171,12 @@ export class Editing {
     const { core } = this;
     const isWaiting = () => this.sealed.get(messageId) === sent && this.pending.get(messageId) === sent.edit;
     if (!isWaiting() || !sent.written || !core.account) return;
-    const isKnown = await Promise.all([
+    await Promise.all([
       core.fetchChain(sent.edit.peerId, { anew: true }),
       core.fetchChain(core.account.userId),
     ]);
     if (!isWaiting()) return;
-    if (!isKnown.includes(false) && ++sent.unconfirmed === TRIES) {
+    if (++sent.unconfirmed === TRIES) {
       this.drop(messageId);
       this.refuse(messageId, 'unconfirmed');
       return;

@@ -140,6 +140,9 @@ test('an edit that the server never confirms says so after a few tries, and is n
   await until('it is there', () => hers.history.messages.length === 1);
   const { id } = hers.history.messages[0]!;
   lies.holdBack('dm-edited');
+  // All the requests for rosters may have become too many.
+  const refused = { type: 'secret-roster-refused', userId: ben.id, reason: 'rate-limited' };
+  lies.lie('secret-roster', (frame) => [frame.userId === ben.id ? refused : frame]);
   hers.actions.edit?.(id, 'hello', []);
   await until('it says so', () => hers.longText!.editRejections.has(id));
   const sent = ada.wire.length;
