@@ -239,6 +239,30 @@ test('a change made right after the sign-in survives a break, and is not repeate
   expect(written()).toEqual([]);
 });
 
+test('a server that answers a ping only every ten seconds has all changes confirmed, too', async () => {
+  const { client, clock, last, signIn, written } = setUp();
+  client.connect();
+  signIn();
+  const socket = last();
+  const { send } = socket;
+  let answeredAt = clock.monotonic();
+  socket.send = (text) => {
+    send.call(socket, text);
+    if (!text.includes('ping') || clock.monotonic() - answeredAt < 10_000) return;
+    answeredAt = clock.monotonic();
+    clock.setTimer(50, () => socket.deliver({ type: 'pong' }));
+  };
+  for (let n = 0; n < 10; n++) {
+    client.send({ type: 'dm-delete', messageId: `${n}` });
+    await clock.advance(1000);
+  }
+  await clock.advance(35_000);
+  socket.drop();
+  await clock.advance(1000);
+  signIn();
+  expect(written()).toEqual([]);
+});
+
 test('a frame that must not be repeated is reported as in doubt when the connection breaks, and never sent again', async () => {
   const { client, clock, last, signIn, told, written } = setUp();
   client.connect();

@@ -81,7 +81,10 @@ export class GatewayClient implements LiveClient {
       this.flushOutbox();
     };
     this.socket.onPing = () => this.outbox.pinged();
-    this.socket.onPong = (unanswered) => this.outbox.ponged(unanswered);
+    this.socket.onPong = (unanswered) => {
+      this.outbox.ponged(unanswered);
+      this.askForProof();
+    };
     this.socket.onHeartbeat = () => this.afterwardsFlush(() => this.outbox.heartbeat());
   }
 
@@ -149,8 +152,9 @@ export class GatewayClient implements LiveClient {
     return false;
   }
 
+  /** Never asks twice at once: some servers leave out pings that come soon after another. */
   private askForProof(): void {
-    if (this.outbox.needsPing) this.socket.ping();
+    if (this.outbox.needsPing && !this.socket.isAsked) this.socket.ping();
   }
 
   private mayWrite(type: string): boolean {

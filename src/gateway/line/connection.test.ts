@@ -106,7 +106,7 @@ test('signing in tells the account first, then every synchroniser, and flushes l
   engine.subscribe(listener);
   last().deliver(AUTH_OK);
   expect(events).toEqual(['in me', 'auth-ok']);
-  expect(types().slice(2)).toEqual(['ping', 'turn-request', 'dm-send', 'ping']);
+  expect(types().slice(2)).toEqual(['ping', 'turn-request', 'dm-send']);
   expect(engine.api).toMatchObject({ features: { search: true }, authed: true, presenceLive: true });
   expect([engine.api.features.avatars, engine.api.getSessionId()]).toEqual([undefined, 's1']);
   expect([channel.selfIdRef.current, listener.mock.calls.length]).toEqual(['me', 1]);

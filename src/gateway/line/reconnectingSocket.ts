@@ -77,6 +77,11 @@ export class ReconnectingSocket {
     return this.pings.some(({ endsDoubt }) => endsDoubt);
   }
 
+  /** True while a ping is unanswered. */
+  get isAsked(): boolean {
+    return this.pings.length > 0;
+  }
+
   get bufferedAmount(): number {
     return this.socket?.bufferedAmount ?? 0;
   }
@@ -229,9 +234,9 @@ export class ReconnectingSocket {
     const isOwed = !this.isIn || this.answersPings;
     if (isOwed && ++this.missedBeats >= this.lastBeat) this.replace();
     else if (this.isIn) {
+      this.ping();
       // Some servers never answer pings. What was written to them counts as arrived by now.
       if (!this.answersPings) this.onPong(0);
-      this.ping();
       if (!this.isDoubted) this.onHeartbeat();
     }
   }
