@@ -187,7 +187,7 @@ export class ReconnectingSocket {
       this.noteAnswerTime(this.sinceOpening / ANSWERS_TO_OPEN);
       this.beatEvery(pingIntervalMs);
       this.onOpen();
-      this.ping();
+      if (this.isIn) this.ping();
     };
     socket.onMessage = (text) => this.receive(text);
     socket.onClose = () => {

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createFakeClock } from '../../platform/doubles/clock';
 import { takeFaults } from '../../platform/doubles/faults';
-import { createFakeSockets } from '../../platform/doubles/socket';
+import { createFakeSockets, type FakeSocket } from '../../platform/doubles/socket';
 import { SignalingClient } from './signalingClient';
 
 beforeEach(() => {
@@ -35,13 +35,11 @@ test('every new socket joins again, and what is sent in between is lost', async 
   await clock.advance(1);
   last().accept();
   client.send({ type: 'offer' });
-  expect(sockets.map(({ frames }) => frames)).toEqual(
-    Array(2).fill([{ type: 'join', room: 'r' }, { type: 'ping' }]),
-  );
+  expect(sockets.map(({ frames }) => frames)).toEqual(Array(2).fill([{ type: 'join', room: 'r' }]));
   expect(heard).toEqual(['open', 'close', 'open']);
   last().deliver({ type: 'peers' });
   client.send({ type: 'offer' });
-  expect(last().frames.map(({ type }) => type)).toEqual(['join', 'ping', 'ping', 'offer']);
+  expect(last().frames.map(({ type }) => type)).toEqual(['join', 'ping', 'offer']);
 
   for (const odd of ['{', 'null', '7', '{"type":5}']) last().deliver(odd);
   client.onMessage = () => {
@@ -167,6 +165,23 @@ test('after a change of network only a socket that no longer answers is replaced
   expect(sockets).toHaveLength(4);
   client.close();
   expect(clock.pending).toBe(0);
+});
+
+test('a slow line that has just answered the join isn’t given up when the network changes', async () => {
+  const { clock, sockets, last, client } = setUp();
+  const answerIn5s = (socket: FakeSocket) => {
+    socket.send = (text) =>
+      void clock.setTimer(5000, () => socket.deliver({ type: text.includes('join') ? 'peers' : 'pong' }));
+  };
+  client.connect();
+  answerIn5s(last());
+  await clock.advance(20_000);
+  last().accept();
+  await clock.advance(5100);
+  client.networkReturned();
+  await clock.advance(30_000);
+  expect(sockets).toHaveLength(1);
+  client.close();
 });
 
 test('flushing waits until everything has left, but not for ever', async () => {
