@@ -232,7 +232,10 @@ test('a change made right after the sign-in survives a break, and is not repeate
   await clock.advance(1000);
   signIn();
   expect(written()).toEqual(['dm-delete']);
+  expect(client.holdsChanges).toBe(true);
   await clock.advance(15_000);
+  client.send({ type: 'dm-pin' });
+  expect(client.holdsChanges).toBe(false);
   last().drop();
   await clock.advance(1000);
   signIn();

@@ -85,7 +85,8 @@ export class GatewayClient implements LiveClient {
       this.outbox.ponged(unanswered);
       this.askForProof();
     };
-    this.socket.onHeartbeat = () => this.afterwardsFlush(() => this.outbox.heartbeat());
+    this.socket.onHeartbeat = (answersPings) =>
+      this.afterwardsFlush(() => this.outbox.heartbeat(answersPings));
   }
 
   get isLive(): boolean {

@@ -42,6 +42,8 @@ export class Outbox {
   private readonly underWay = new Set<string>();
   /** Frames written on the current connection that no nonce settles, and that no ping has confirmed yet. */
   private readonly unconfirmed = new UnconfirmedFrames<OutboxEntry>();
+  /** Taken for granted until the first heartbeat. What is written to a server that never answers counts as arrived. */
+  private answersPings = true;
   /** Until the saved entries are read, texts wait: some of those may have to go out first. */
   private isRestored: boolean;
   /** Whether the server echoes the nonces of group and channel texts too. */
@@ -157,7 +159,9 @@ export class Outbox {
    * Called with each heartbeat of the connection. However many texts wait, at most 50 go out between two of them, and
    * fewer while the server has yet to answer earlier ones: it might refuse more at once.
    */
-  heartbeat(): void {
+  heartbeat(answersPings: boolean): void {
+    this.answersPings = answersPings;
+    if (!answersPings) this.ponged(0);
     this.allowance = OUTBOX_MAX_ENTRIES - this.entries.filter(this.isUnderWay).length;
   }
 
@@ -230,10 +234,12 @@ export class Outbox {
 
   private wordOf = ({ type }: Frame): WithoutLine => this.options.sentFrames.of(type).without;
 
-  private staysUntilProven = (frame: Frame): boolean => this.wordOf(frame) === 'repeated';
+  private staysUntilProven = (frame: Frame): boolean =>
+    this.answersPings && this.wordOf(frame) === 'repeated';
 
   /** Whether a frame that no nonce settles is tracked until the server is known to have it. */
-  private isFollowed = (frame: Frame): boolean => ['repeated', 'once', 'kept'].includes(this.wordOf(frame));
+  private isFollowed = (frame: Frame): boolean =>
+    this.answersPings && ['repeated', 'once', 'kept'].includes(this.wordOf(frame));
 
   /** False for a written text that the server will not confirm: nothing would ever remove it. */
   private canSettle = (entry: OutboxEntry): boolean =>

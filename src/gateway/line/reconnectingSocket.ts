@@ -41,12 +41,10 @@ export class ReconnectingSocket {
   /** Called when a doubted connection has answered. */
   onAnswer: () => void = () => {};
   onPing: () => void = () => {};
-  /**
-   * Called when the server has answered a ping, or would have, if it never answers any. `unanswered`: how many later ones
-   * it still has to answer.
-   */
+  /** Called when the server has answered a ping. `unanswered`: how many later ones it still has to answer. */
   onPong: (unanswered: number) => void = () => {};
-  onHeartbeat: () => void = () => {};
+  /** `answersPings`: false while the server has never answered one. Some never do. */
+  onHeartbeat: (answersPings: boolean) => void = () => {};
 
   private readonly clock: Clock;
   private socket: Socket | null = null;
@@ -235,9 +233,7 @@ export class ReconnectingSocket {
     if (isOwed && ++this.missedBeats >= this.lastBeat) this.replace();
     else if (this.isIn) {
       this.ping();
-      // Some servers never answer pings. What was written to them counts as arrived by now.
-      if (!this.answersPings) this.onPong(0);
-      if (!this.isDoubted) this.onHeartbeat();
+      if (!this.isDoubted) this.onHeartbeat(this.answersPings);
     }
   }
 

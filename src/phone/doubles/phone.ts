@@ -94,9 +94,9 @@ export async function startTestPhone({
     /** Accepts the newest connection, and signs the account in on it. */
     async signIn(features: object = {}) {
       server().accept();
-      server().deliver({ type: 'pong' });
       await clock.advance(0);
       server().deliver({ type: 'auth-ok', self: { id: 'me', displayName: 'Me' }, sessionId: 's', features });
+      server().deliver({ type: 'pong' });
     },
     /** Returns the frames of one type sent since it was last asked, without the type. */
     take(wanted: string) {
