@@ -15,6 +15,7 @@ const HELD: Readonly<Record<string, unknown>> = {
   '!': 'new',
   '#': 1_700_000_000_000,
   '@': '2026-03-02',
+  /** A boolean. It doesn't mark a field as optional. */
   '?': true,
   '~': null,
   '*': ['x'],
@@ -43,6 +44,7 @@ function framesOf(table: string): readonly Frame[] {
 
 const person = 'userId username displayName';
 const presence = 'status=away lastSeen~ customStatus~';
+const friends = `friends[${person} ${presence} mobile?] incoming[${person}] outgoing[${person}]`;
 const self = 'id username displayName customStatus~ lastIdentityChangeAt~';
 const member = `userId displayName discriminator ${presence}`;
 const group = `id name ownerId members[${member}]`;
@@ -106,7 +108,7 @@ auth-ok self(${self}) | self-updated self(${self}) | session-token token | updat
 auth-failed reason | rejected reason | turn-credentials iceServers[urls, urls*] ttlSec# | features-update features()
 features-update features() ${secretThreads} | friend-error error | group-error error | community-error error
 ai-token-error error | friend-request-in from(${person})
-friend-list friends[${person} ${presence} mobile?] incoming[${person}] outgoing[${person}] blocked[${person}]
+friend-list ${friends} | friend-list ${friends} blocked[${person}]
 profile-data profile(${person})
 profile-data profile(${person} mutuals[userId displayName] formerHandles[handle until#])
 presence userId ${presence} mobile? | presence userId ${presence} customStatus(text expiresAt~) mobile?
@@ -153,7 +155,7 @@ command-timeout interactionId channelId command
 ai-token-list tokens[${token}, ${token} recipients~ places[${places.join(', ')}]]
 ai-token-created token(${token}) secret | ai-token-updated tokenId seq#
 ai-permissions permissions[fromUserId state=pending requestedAt# quiet?]
-ai-activity entries[id tokenId tokenName kind target count# at#] | ai-drafts drafts[${drafts.join(', ')}]
+ai-activity entries[id tokenId tokenName kind at#] | ai-drafts drafts[${drafts.join(', ')}]
 ai-draft-result draftId outcome | ai-reach friends[userId status] | ai-ask-result toUserId outcome
 call-invite-in roomId from(${person}) | call-invite-reach toUserId roomId reach | call-cancelled fromUserId roomId
 call-declined byUserId roomId | call-no-answer toUserId roomId | call-taken roomId | call-promoted roomId groupId
