@@ -70,6 +70,8 @@ export class PendingSends {
   private readonly searches = new Map<string, Search>();
   /** How often each text was lost, by nonce. */
   private readonly losses = new Map<string, number>();
+  /** The nonces of stored messages, by message id: servers need not repeat them in the history. */
+  private readonly echoed = new Map<string, string>();
   private readonly stopSweep: Cancel;
 
   constructor(private readonly options: PendingSendsOptions) {
@@ -115,6 +117,7 @@ export class PendingSends {
   /** `keep`: the thread shows older history, so the row stays until the message itself can be seen. */
   onEcho(conversation: string, message: ChatMessage, keep: boolean): void {
     if (!message.clientNonce) return;
+    this.echoed.set(message.id, message.clientNonce);
     const rows = this.rowsOf(conversation);
     if (!rows.some((r) => r.nonce === message.clientNonce)) return;
     const isIt = (row: PendingSend) => row.nonce === message.clientNonce;
@@ -135,24 +138,14 @@ export class PendingSends {
   }
 
   /** Called before a page joins the window: a text that stands on the page was stored, even if its echo was lost. */
-  beforeHistory(
-    conversation: string,
-    page: readonly ChatMessage[],
-    loaded: readonly ChatMessage[],
-    myId: string | null,
-  ): void {
-    const rows = this.rowsOf(conversation);
-    if (!rows.some(({ sentId }) => sentId === undefined)) return;
-    const known = new Set([...rows.map(({ sentId }) => sentId), ...loaded.map(({ id }) => id)]);
+  beforeHistory(conversation: string, page: readonly ChatMessage[], myId: string | null): void {
     const mine = page.filter(({ fromUserId }) => fromUserId === myId);
-    this.setRows(
-      conversation,
-      settleStored(rows, mine, (row, message) =>
-        message.clientNonce
-          ? message.clientNonce === row.nonce
-          : !known.has(message.id) && this.isLike(row, message),
-      ),
-    );
+    const rows = settleStored(this.rowsOf(conversation), mine, (row, message) => {
+      const nonce = message.clientNonce || this.echoed.get(message.id);
+      return nonce ? nonce === row.nonce : this.isLike(row, message);
+    });
+    for (const { nonce, sentId } of rows) if (sentId !== undefined) this.echoed.set(sentId, nonce);
+    this.setRows(conversation, rows);
   }
 
   onHistory(conversation: string, loaded: readonly ChatMessage[], newestPageTs: number | undefined): void {
@@ -231,6 +224,7 @@ export class PendingSends {
   /** Drops the rows without a word to the outbox, which keeps the texts for the next sign-in. */
   reset(): void {
     this.searches.clear();
+    this.echoed.clear();
     this.set(this.pending.size ? new Map() : this.pending);
   }
 

@@ -219,6 +219,18 @@ describe('a send', () => {
     expect([sent, rows()]).toMatchObject([[{ type: 'dm-send', body: 'ok' }], [{ body: 'ok' }]]);
   });
 
+  test('is found by its words even if the page came before the saved texts were read', () => {
+    ann.send('Hi');
+    const page = [from(ME, clock.now(), { body: 'Hi' })];
+    dms.reset();
+    dms.handle({ type: 'auth-ok', features: {} });
+    history(page, { hasMore: false });
+    dms.restoreOutbox(line.kept.open);
+    sent.length = 0;
+    history(page, { hasMore: false });
+    expect([sent, rows()]).toEqual([[], []]);
+  });
+
   test.each([0, 3_600_000])('is told from an equal one before it by a phone that is %i ms ahead', (ahead) => {
     const [before, itself] = [1, 2].map((ms) => from(ME, clock.now() - ahead + ms, { body: 'ok' }));
     history([before!]);

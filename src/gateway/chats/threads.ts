@@ -341,7 +341,7 @@ export class Threads {
     const isNewest = before === undefined && aroundId === undefined;
     const newest = newestOf(messages);
     // Even if the page isn't taken, a text that stands on it has arrived.
-    this.pending.beforeHistory(key, messages, this.windows.at(key).now, this.options.selfId());
+    this.pending.beforeHistory(key, messages, this.options.selfId());
     const readBackTo = this.windows.readBackBy(key, page);
     const isReadingUp = key === this.active && this.isReadingUp();
     const merged = this.windows.takePage(key, page, isReadingUp);
