@@ -199,7 +199,8 @@ export class PendingSends {
       const losses = (this.losses.get(nonce) ?? 0) + 1;
       this.losses.set(nonce, losses);
       // Later sign-ins don't look for the text again, even if it stays as failed.
-      if (search.ifMissing === 'send again' && losses < MOST_TRIES) this.options.sends.neverArrived(nonce);
+      if (search.ifMissing === 'send again' && (failed !== undefined || losses < MOST_TRIES))
+        this.options.sends.neverArrived(nonce);
       else if (failed === undefined) this.fail(conversation, new Set([nonce]), 'timeout');
     }
   }

@@ -195,16 +195,18 @@ describe('a send', () => {
   test('that breaks the connection each time is left to the person', () => {
     ann.send('Hi');
     const { nonce } = rows()[0]!;
-    let writes = 1;
+    const reads = () => sent.splice(0).filter(({ type }) => type === 'dm-history-req').length;
+    let [writes, searches] = [1, 0];
     for (let time = 0; time < 8; time++) {
       line.kept.lineLost();
+      sent.length = 0;
       dms.handle({ type: 'auth-ok', features: {} });
       dms.restoreOutbox(line.kept.open);
-      sent.length = 0;
+      searches += reads();
       history([], { hasMore: false });
       writes += sent.filter(({ clientNonce }) => clientNonce === nonce).length;
     }
-    expect([writes, rows()]).toMatchObject([5, [{ body: 'Hi', failed: 'timeout' }]]);
+    expect([writes, searches, rows()]).toMatchObject([5, 6, [{ body: 'Hi', failed: 'timeout' }]]);
   });
 
   test('is not sent twice by a server that keeps no nonces', () => {
