@@ -273,7 +273,8 @@ export class PendingSends {
   private newNonce(conversation: string): string {
     const { type, clock, newestTs } = this.options;
     const after = newestTs(conversation) ?? clock.now() - OUTBOX_FUTURE_SKEW_MS;
-    return `${NONCE_LETTER[type]}${after.toString(36)}-${randomMark()}`;
+    // Rounded up: a server's times may have fractions, and that message itself must not count as a later one.
+    return `${NONCE_LETTER[type]}${Math.ceil(after).toString(36)}-${randomMark()}`;
   }
 
   /**

@@ -234,7 +234,7 @@ describe('a send', () => {
   });
 
   test.each([0, 3_600_000])('is told from an equal one before it by a phone that is %i ms ahead', (ahead) => {
-    const [before, itself] = [1, 2].map((ms) => from(ME, clock.now() - ahead + ms, { body: 'ok' }));
+    const [before, itself] = [1.5, 2.5].map((ms) => from(ME, clock.now() - ahead + ms, { body: 'ok' }));
     history([before!]);
     ann.send('ok');
     const resentAfter = (page: ChatMessage[]) => {
