@@ -3,7 +3,7 @@
 
 import { SECRET_SENT_AT_SKEW_MS } from '../../e2e/limits';
 import { newMessageUuid } from '../../e2e/message/header';
-import type { Cancel } from '../../platform/clock';
+import { type Cancel, pause } from '../../platform/clock';
 import { createMutexes } from '../../platform/locks';
 import type { SendFailureReason } from '../../vocabulary/chat/sendFailures';
 import { DAY_MS } from '../../vocabulary/dates/calendar';
@@ -114,7 +114,12 @@ export class Sending {
       const { state, pin } = core.identity.state.contacts.get(peerId) ?? {};
       const isFirstAsked = state === 'loading' && !pin;
       if (this.find(clientNonce)?.refusals) {
-        await Promise.all([core.fetchChain(peerId, { anew: true }), core.fetchChain(account.userId)]);
+        const learn = () =>
+          Promise.all([core.fetchChain(peerId, { anew: true }), core.fetchChain(account.userId)]);
+        // Sealed for the same rosters, it would only be refused again. If the friend has other keys now, sealing fails.
+        while (isThere() && (await learn()).includes(false) && sendBlock(core, peerId) === null) {
+          await pause(core.sync.clock, LISTS_AGAIN_MS);
+        }
       } else if (core.isClaimed && (isFirstAsked || !core.isChainFresh(peerId))) {
         await core.fetchChain(peerId);
       }

@@ -237,6 +237,19 @@ test('what the server refuses as outdated is sealed again, and left to the perso
   expect(ada.chats.state.pending).toEqual([]);
 });
 
+test('a message that is refused as outdated waits while the friend’s newest devices can’t be looked up', async () => {
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  void ada.chats.sending.send(ben.id, 'one');
+  await people.until('Ben hears', () => ben.news.length === 1);
+  const tablet = await people.letIn(ben);
+  const refused = { type: 'secret-roster-refused', userId: ben.id, reason: 'rate-limited' };
+  people.lies.lie('secret-roster', (frame) => [frame.userId === ben.id ? refused : frame]);
+  void ada.chats.sending.send(ben.id, 'two');
+  await people.clock.advance(300_000);
+  people.lies.behave();
+  await people.until('both devices hear', () => [ben, tablet].every(({ news }) => news.includes('two')));
+});
+
 test('a rate limit does not count against a friend who is known', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   void ada.chats.sending.send(ben.id, 'one');
