@@ -220,22 +220,20 @@ export function threadFrames(kind: ThreadKind): FrameHandlers {
       const editedAt = Math.max(hub.world.now(), (message.editedAt ?? 0) + 1);
       const edited = { ...rest, body, editedAt, ...(mentions.length ? { mentions } : {}) };
       replace(place.thread, edited);
-      hub.push(place.audience, (reader) => {
-        const shown = asSent(edited);
-        return {
-          type: `${prefix}-edited`,
-          ...(prefix === 'dm' ? { fromUserId: me.id } : place.names(reader)),
-          messageId,
-          body: shown.body,
-          editedAt,
-          ...(shown.fullLen ? { fullLen: shown.fullLen } : {}),
-          mentions,
-          mentionsAdded,
-          ...(reader === me.id
-            ? {}
-            : { mentionUnread: unreadOf(place.thread, hub.world.accounts.get(reader)!).mentionUnread }),
-        };
-      });
+      const shown = asSent(edited);
+      hub.push(place.audience, (reader) => ({
+        type: `${prefix}-edited`,
+        ...(prefix === 'dm' ? { fromUserId: me.id } : place.names(reader)),
+        messageId,
+        body: shown.body,
+        editedAt,
+        ...(shown.fullLen ? { fullLen: shown.fullLen } : {}),
+        mentions,
+        mentionsAdded,
+        ...(reader === me.id
+          ? {}
+          : { mentionUnread: unreadOf(place.thread, hub.world.accounts.get(reader)!).mentionUnread }),
+      }));
       return undefined;
     }),
     [kind.deleteType]: withPlace((place, me, frame, hub) => {
