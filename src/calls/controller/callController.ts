@@ -90,6 +90,12 @@ export function createCallController(gateway: Gateway, invites: CallInvites, hos
       void place(friend);
     });
 
+  /** Whoever hangs up wants to be in no call: a late answer to an earlier press on "Join" would open the microphone. */
+  const hangUp = () => {
+    call.leave();
+    syncs.events.api.withdrawJoins();
+  };
+
   const actions: CallActions = {
     startCall(friend) {
       if (call.isOn) return;
@@ -148,9 +154,9 @@ export function createCallController(gateway: Gateway, invites: CallInvites, hos
     },
     leave() {
       if (call.isOn) tryLine();
-      call.leave();
+      hangUp();
     },
-    leaveAtOnce: () => call.leave(),
+    leaveAtOnce: hangUp,
     toggleMic: () => patch(call.store, { micOn: !call.state.micOn }),
     toggleCamera() {
       if (call.isOn) call.camera.toggle();

@@ -181,6 +181,8 @@ export function createEventSync(options: EventSyncOptions) {
       set({ joiningEvents: withKey(state().joiningEvents, eventId, true) });
       return answer;
     },
+    /** Takes back the joins that still wait, without a notice. A room that is named later counts as not asked for. */
+    withdrawJoins: () => joins.endAll({ ok: false, reason: 'refused' }),
     /** Asks for the room of the event's call without a wish to join it: `onEventRoom` tells it as one not asked for. */
     findEventRoom: (communityId: string, eventId: string) =>
       send({ type: 'community-event-join', communityId, eventId }),
