@@ -144,7 +144,13 @@ export class CallCamera {
 
   /** The system asks the person for the permission if that is still open. */
   private async open(): Promise<void> {
-    await this.take(await this.hosts.mediaStreams.openCamera(cameraConstraints(this.choice)));
+    const { choice } = this;
+    await this.take(await this.hosts.mediaStreams.openCamera(cameraConstraints(choice)), choice);
+  }
+
+  /** False also when another call has begun meanwhile: it begins with the front camera. */
+  private wants(choice: CameraChoice): boolean {
+    return this.isWanted && this.choice === choice;
   }
 
   private async turn(before: MediaTracks): Promise<void> {
@@ -153,28 +159,30 @@ export class CallCamera {
     // The camera was turned off meanwhile.
     if (this.stream !== before) return;
     const facingMode = flipFacing(choice.facingMode);
-    this.choice = deviceId ? { ...choice, deviceId } : { facingMode };
+    const next = deviceId ? { ...choice, deviceId } : { facingMode };
+    this.choice = next;
     this.user.onChange();
     stopTracks(before);
-    let next: MediaTracks;
+    let stream: MediaTracks;
     try {
-      const which = deviceId ? this.choice : { facingMode: { exact: facingMode } };
-      next = await hosts.mediaStreams.openCamera(cameraConstraints(which));
+      const which = deviceId ? next : { facingMode: { exact: facingMode } };
+      stream = await hosts.mediaStreams.openCamera(cameraConstraints(which));
     } catch (error) {
       log.warn('[call] camera flip failed:', error);
-      if (!this.isWanted) return;
+      if (!this.wants(next)) return;
       this.choice = choice;
       this.user.notice("Couldn't switch camera.");
-      next = await hosts.mediaStreams.openCamera(cameraConstraints(choice));
+      await this.open();
+      return;
     }
-    await this.take(next);
+    await this.take(stream, next);
   }
 
-  private async take(stream: MediaTracks): Promise<void> {
+  private async take(stream: MediaTracks, choice: CameraChoice): Promise<void> {
     const [track] = stream.getVideoTracks();
-    if (!this.isWanted || !track) {
+    if (!this.wants(choice) || !track) {
       stopTracks(stream);
-      if (this.isWanted) throw new Error('The camera gives no picture');
+      if (this.wants(choice)) throw new Error('The camera gives no picture');
       return;
     }
     this.stream = stream;

@@ -199,6 +199,27 @@ describe('the camera', () => {
     expect(device.call.cameraFacing).toBe('user');
   });
 
+  test('of a call is the front one, also while the last call’s is still being turned to the back', async () => {
+    join();
+    device.call.toggleCamera();
+    await later();
+    const open = hold();
+    device.call.flipCamera();
+    await later();
+    device.call.leave();
+    join();
+    device.call.toggleCamera();
+    open();
+    await later();
+    const { media } = device.devices;
+    expect(media.cameras.map(({ facingMode }) => facingMode)).toEqual([
+      'user',
+      { exact: 'environment' },
+      'user',
+    ]);
+    expect([device.call.cameraFacing, cameras()]).toEqual(['user', [media.opened.at(-1)]]);
+  });
+
   test('that fails or is taken away is off, and can be put on again', async () => {
     join();
     await later();
