@@ -132,5 +132,5 @@ test('a binding counts only in its own room and account', () => {
   expect(binding.api.boundEventCall).toMatchObject({ eventId: 'e' });
   binding.follow({ inCall: true, room: 'r', authEpoch: 2 });
   expect(binding.api.boundEventCall).toBeNull();
-  expect(pinned.mock.calls).toEqual([[null], ['k'], [null]]);
+  expect(pinned.mock.calls.map(([communityId]) => communityId)).toEqual([null, 'k', null]);
 });

@@ -94,7 +94,8 @@ export function createEventCallBinding(options: EventCallBindingOptions) {
       const activeEventCall = bound && { eventId: bound.eventId, moved: bound.phase === 'moved' };
       patch(store, { boundEventCall: bound, activeEventCall });
       // Pinned, so that the events are requested again after each reconnect.
-      gateway.events.pinCommunityEvents(bound?.communityId ?? null);
+      const isWithOthers = bound?.phase === 'pending' || bound?.phase === 'live';
+      gateway.events.pinCommunityEvents(bound?.communityId ?? null, isWithOthers ? bound.eventId : null);
     }
     return bound;
   }
@@ -133,13 +134,15 @@ export function createEventCallBinding(options: EventCallBindingOptions) {
     const phase = next ? 'moved' : nextEventCallPhase(bound.phase, own?.live);
     if (!next && phase === bound.phase) return;
     if (phase === 'released') releasedAt = clock.monotonic();
-    bind({ ...bound, eventId: event?.id ?? bound.eventId, phase });
-    if (phase !== 'moved' || bound.phase === 'moved' || !event || !canJoinEvent(event, now)) return;
+    const isNews = phase === 'moved' && bound.phase !== 'moved' && event && canJoinEvent(event, now);
     // A server that was started again hears only from the returning phones that the call goes on. It is asked where.
-    if (!next && clock.monotonic() - releasedAt < REJOINED_BY_MS) {
+    if (isNews && !next && clock.monotonic() - releasedAt < REJOINED_BY_MS) {
+      bind({ ...bound, phase: 'live' });
       gateway.events.findEventRoom(bound.communityId, event.id);
       return;
     }
+    bind({ ...bound, eventId: event?.id ?? bound.eventId, phase });
+    if (!isNews) return;
     options.toast(`${REJOIN_WHY}.`, 'warn', {
       duration: 0,
       action: { label: 'Rejoin', onClick: () => void rejoin() },

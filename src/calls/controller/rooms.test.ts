@@ -126,6 +126,30 @@ describe('the call of an event', () => {
     expect(device.call.phase).toBe('idle');
   });
 
+  test('that others have begun anew while this phone was disconnected is found there, however often the line breaks', async () => {
+    await press();
+    opens('r');
+    list(true);
+    const comeBack = (...live: boolean[]) => {
+      device.sent();
+      device.deliver('auth-ok', { self: { id: 'me', displayName: 'Me' } });
+      live.forEach(list);
+      return types().filter((type) => type === 'community-event-join').length;
+    };
+    // The line breaks before the answers.
+    expect([comeBack(true), comeBack(true), comeBack(false, true), comeBack(false, true)]).toEqual([
+      1, 1, 1, 1,
+    ]);
+    opens('r2');
+    list(true);
+    expect(device.devices.meshes.map(({ isClosed }) => isClosed)).toEqual([true, false]);
+    // Those who stay behind when the call has moved aren't taken along by a break of their line.
+    await move();
+    expect([comeBack(true), device.dialogs.get()?.title]).toEqual([0, 'The meeting moved']);
+    device.call.leave();
+    expect(comeBack(true)).toBe(0);
+  });
+
   test('takes the person along to its new room, as they were heard, but out of no other call', async () => {
     await press();
     opens('r');

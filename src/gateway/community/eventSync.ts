@@ -3,7 +3,7 @@ import { apiOf, createStore, patch } from '../../state/store';
 import { eventAudienceKey } from '../../vocabulary/chat/conversationState';
 import { LIVE_WAIT_MS, WAITER_TIMEOUT_MS } from '../../vocabulary/chat/timing';
 import type { CommunityEvent, Rsvp } from '../../vocabulary/community/communities';
-import type { EventJoinResult } from '../../vocabulary/community/eventCalls';
+import { canJoinEvent, type EventJoinResult } from '../../vocabulary/community/eventCalls';
 import { MY_EVENTS_RETRY_MAX } from '../../vocabulary/limits';
 import { pruneKeys, pruneWhere, withKey, withoutKey } from '../../vocabulary/maps';
 import type { Holder } from '../contracts';
@@ -79,6 +79,8 @@ export function createEventSync(options: EventSyncOptions) {
   /** The community whose events are on screen, and (`pinned`) the one of the running event call. */
   let viewed: string | null = null;
   let pinned: string | null = null;
+  /** The event in whose call this phone is, unless the person has stayed behind in an earlier room of it. */
+  let attended: string | null = null;
   let wantsMine = false;
   let lastRequest = 0;
   const requests = new Map<string, 'full' | 'subset'>();
@@ -186,9 +188,13 @@ export function createEventSync(options: EventSyncOptions) {
     /** Asks for the room of the event's call without a wish to join it: `onEventRoom` tells it as one not asked for. */
     findEventRoom: (communityId: string, eventId: string) =>
       send({ type: 'community-event-join', communityId, eventId }),
-    /** Keeps a community's events current while its call runs, whatever screen is open. */
-    pinCommunityEvents(communityId: string | null) {
+    /**
+     * Keeps a community's events current while its call runs, whatever screen is open. `eventId` names the event in
+     * whose call this phone wants to stay: after each break of the line, it asks in which room that goes on.
+     */
+    pinCommunityEvents(communityId: string | null, eventId: string | null = null) {
       pinned = communityId;
+      attended = eventId;
     },
     /** Asks for the member's events in all their communities, or again in some. */
     requestMyEvents(communityIds?: readonly string[]) {
@@ -222,9 +228,12 @@ export function createEventSync(options: EventSyncOptions) {
       askMine();
     },
     'community-events'({ communityId, events }) {
-      stale.delete(communityId);
+      const isBack = stale.delete(communityId) && communityId === pinned;
+      const own = events.find(({ id }) => id === attended);
       setEvents(communityId, inOrder(events));
       if (skipped.delete(communityId)) setMine(state().myEvents.state);
+      // A server that was started again may have opened another room to those who came before this phone was back.
+      if (isBack && own?.live && canJoinEvent(own, clock.now())) actions.findEventRoom(communityId, own.id);
     },
     'my-events-done'(frame) {
       for (const id of frame.skipped) skipped.add(id);
