@@ -278,27 +278,21 @@ export class PendingSends {
   }
 
   /**
-   * For servers that keep no nonces: whether the message may be the row's, which would stand there twice if it were sent
-   * again.
+   * For servers that keep no nonces: whether the message may be the text that is looked for, which would stand there twice
+   * if it were sent again.
    */
   private isLike(row: PendingSend, message: ChatMessage): boolean {
-    const since = this.storedSince(row);
-    return since !== undefined && message.ts > since && saysTheSame(row, message);
-  }
-
-  /** The time after which the server may have stored the text; undefined if it was never written. */
-  private storedSince({ nonce }: PendingSend): number | undefined {
-    const { type, sends } = this.options;
-    if (sends.writtenAt(nonce) === undefined) return undefined;
-    return Number.parseInt(nonce.slice(NONCE_LETTER[type].length), 36);
+    const search = this.searches.get(row.nonce);
+    return search !== undefined && message.ts > search.since && saysTheSame(row, message);
   }
 
   private lookFor(rows: readonly PendingSend[], ifMissing: Search['ifMissing']): void {
+    const { type, sends, clock } = this.options;
     const asked = new Set<string>();
     for (const row of rows) {
-      const since = this.storedSince(row);
-      if (since === undefined) continue;
-      this.searches.set(row.nonce, { since, ifMissing, askedAt: this.options.clock.monotonic() });
+      if (sends.writtenAt(row.nonce) === undefined) continue;
+      const since = Number.parseInt(row.nonce.slice(NONCE_LETTER[type].length), 36);
+      this.searches.set(row.nonce, { since, ifMissing, askedAt: clock.monotonic() });
       if (!asked.has(row.conversation)) this.options.readHistory(row);
       asked.add(row.conversation);
     }

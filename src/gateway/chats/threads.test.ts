@@ -254,6 +254,14 @@ describe('a send', () => {
     expect(rows()).toEqual([]);
   });
 
+  test('under way is not taken for an equal one from another device', () => {
+    ann.send('ok');
+    const clientNonce = last()?.clientNonce;
+    history([from(ME, clock.now() + 1, { body: 'ok' })]);
+    dms.handle({ type: 'dm-rejected', toUserId: 'ann', clientNonce, reason: 'throttled' });
+    expect(rows()).toMatchObject([{ failed: 'throttled' }]);
+  });
+
   test('to somebody who is no longer a friend is reported once, and stays as failed', () => {
     line.state.down = true;
     ann.send('Hi');
