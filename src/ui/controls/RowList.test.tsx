@@ -1,4 +1,4 @@
-import { Activity } from 'react';
+import { Activity, memo } from 'react';
 import { Pressable } from 'react-native';
 import { expect, test } from 'vitest';
 import { render } from 'vitest-browser-react';
@@ -104,4 +104,33 @@ test('a list that was still scrolling when something was opened from it keeps it
     await screen.rerender(page(false));
   }
   await expect.element(screen.getByText('Row 300', { exact: true })).toBeInViewport();
+});
+
+/** Takes as long as on a slow phone. */
+const SlowRow = memo(({ row }: { readonly row: string }) => {
+  const until = performance.now() + 2;
+  while (performance.now() < until);
+  return <Text style={{ height: 60 }}>{row}</Text>;
+});
+
+test('a list that is scrolled fast shows its rows, however long a phone takes to draw them', async () => {
+  const screen = await render(
+    <div style={{ display: 'flex', position: 'fixed', inset: 0 }}>
+      <RowList
+        name="slow"
+        testID="list"
+        rows={ROWS}
+        keyOf={String}
+        drawRow={(row) => <SlowRow row={row} />}
+      />
+    </div>,
+  );
+  const list = screen.getByTestId('list').element();
+  const missing: number[] = [];
+  for (let row = 10; row < 200; row += 10) {
+    list.scrollTop = row * 60;
+    for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame);
+    if (!list.textContent?.includes(`Row ${row}Row`)) missing.push(row);
+  }
+  expect(missing).toEqual([]);
 });

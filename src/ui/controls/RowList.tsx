@@ -28,9 +28,11 @@ export function RowList<Row>(props: RowListProps<Row>) {
   const { name, rows, rowHeight = 64, keyOf, drawRow, header, empty, ...scroller } = props;
   const { height } = useWindowDimensions();
   const { scrolled, onScroll, ...place } = useKeptPlace(name);
-  const downTo = (y: number) => Math.ceil(y / rowHeight);
   const [reach, setReach] = useState(scrolled.current);
-  const drawn = useDeferredValue(downTo(reach + 2 * height), downTo(scrolled.current + height));
+  // The first frame holds only what is in view. After it, nothing may wait: in a fast scroll, each step would interrupt
+  // the drawing before it.
+  const ahead = useDeferredValue(2 * height, height);
+  const drawn = Math.ceil((reach + ahead) / rowHeight);
   // Rows far below are removed while another screen covers the list, as each one would slow down its return.
   useLayoutEffect(() => () => setReach(scrolled.current), [scrolled]);
   return (
