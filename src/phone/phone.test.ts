@@ -144,6 +144,45 @@ test('messages written offline are sent after a restart of the app', async () =>
   await vi.waitFor(() => expect(next.take('dm-send')).toMatchObject([{ toUserId: 'ann', body: 'Offline' }]));
 });
 
+test('a server whose lists come without texts is asked for them once, and not after each list', async () => {
+  const { phone, signIn, deliver, take } = await start();
+  const summary = (id: string) => ({ id, kind: 'dm', unread: 0, mentionUnread: 0, lastActivityTs: 10 });
+  const list = { type: 'conversation-list', conversations: ['ann', 'ben'].map(summary) };
+  await signIn();
+  deliver(friends('ann', 'ben'), list);
+  const asked = take('dm-history-req');
+  expect(asked).toHaveLength(2);
+  for (const { withUserId } of asked) {
+    const message = { id: `of ${withUserId}`, ts: 10, fromUserId: withUserId, toUserId: 'me', body: 'Hi' };
+    deliver({ type: 'dm-history', withUserId, messages: [message] });
+  }
+  deliver(list);
+  expect([take('dm-history-req'), phone.gateway.chat(ANN).newest]).toMatchObject([[], { body: 'Hi' }]);
+  // The list may come before the message that it counts.
+  const [ann, ben] = list.conversations;
+  deliver({ ...list, conversations: [{ ...ann, lastActivityTs: 20, unread: 1 }, ben] });
+  expect([take('dm-history-req'), phone.gateway.chat(ANN).newest]).toMatchObject([[], { body: 'Hi' }]);
+  deliver({ type: 'dm', message: { id: 'new', ts: 20, fromUserId: 'ann', toUserId: 'me', body: 'Lunch?' } });
+  expect(phone.gateway.chat(ANN)).toMatchObject({ unread: 1, newest: { body: 'Lunch?' } });
+});
+
+test('a group’s text that may have been deleted meanwhile isn’t shown if the server’s list has none', async () => {
+  const { phone, signIn, deliver, sockets, clock } = await start();
+  const group = { id: 'g', name: 'Hike', ownerId: 'me', members: [] };
+  const summary = { id: 'g', kind: 'group', unread: 0, mentionUnread: 0, lastActivityTs: 10 };
+  const list = { type: 'conversation-list', conversations: [summary] };
+  const newest = () => phone.gateway.chat({ kind: 'group', id: 'g' }).newest;
+  await signIn();
+  const message = { id: 'm', ts: 10, fromUserId: 'ann', groupId: 'g', body: 'Oops' };
+  deliver({ type: 'group-list', groups: [group] }, { type: 'group-message', message }, list);
+  expect(newest()).toMatchObject({ body: 'Oops' });
+  sockets.last().drop();
+  await clock.advance(1000);
+  await signIn();
+  deliver(list);
+  expect(newest()).toBeUndefined();
+});
+
 test('a person who was offline for too long is told that a message was not sent', async () => {
   vi.spyOn(log, 'warn').mockImplementation(() => {});
   vi.spyOn(Math, 'random').mockReturnValue(0);

@@ -32,8 +32,8 @@ export function createCallController(gateway: Gateway, invites: CallInvites, hos
   const { notify, drop: dropNotices } = createNotices(appState, showNotice);
   const ask = createAsk(hosts.dialogs);
   const call = new RunningCall(gateway, invites, hosts);
-  const readCalls = (friendId: string) =>
-    void syncs.dms.threads.windows.askNewest(friendId, { withUserId: friendId });
+  const { windows, newest } = syncs.dms.threads;
+  const readCalls = (friendId: string) => void windows.askNewest(friendId, { withUserId: friendId });
   const rings = new RingTimeout(invites, clock, ({ from }) => readCalls(from.userId));
   const crossed = new CrossedCalls(call, invites, clock);
   const events = createEventRooms({ gateway, call, appState, notify, ask });
@@ -209,7 +209,10 @@ export function createCallController(gateway: Gateway, invites: CallInvites, hos
     api: apiOf(call.store, actions, call.store.get),
     answers: {
       ...answersToRing({ ...hosts, call, crossed, invites, friendsRef, ask }),
-      onOnlyCalls: readCalls,
+      onOnlyCalls(friendId: string) {
+        // Some servers send no texts with their list, and a new list after each read mark.
+        if (windows.at(friendId).place !== 'present' || !newest.known.get(friendId)) readCalls(friendId);
+      },
     },
     onEventRoom: events.onEventRoom,
     /** Returns the function that ends the controller together with its call. */

@@ -28,6 +28,9 @@ const isTextOf = (message: ChatMessage, { lastMessage }: ConversationSummary): b
   previewBody(message.body, previewKindOfMessage(message)) ===
     previewBody(lastMessage.body, lastMessage.kind);
 
+/** Some servers send no texts with their list. Once a connection, direct conversations are then asked for theirs. */
+const isAskedFor = ({ kind, lastMessage }: ConversationSummary): boolean => kind === 'dm' && !lastMessage;
+
 export class NewestMessages {
   /** Null where no text may be shown: the conversation is empty, or its newest page has yet to come. */
   readonly known: LiveMap<string, ChatMessage | null>;
@@ -43,8 +46,9 @@ export class NewestMessages {
     this.known.keep((key) => {
       const [message, summary] = [this.known.get(key), this.listed.get(key)];
       if (!message) return false;
-      const isNewer = this.options.isNews(message) && message.ts > (summary?.lastActivityTs ?? 0);
-      return isNewer || (message.ts === summary?.lastActivityTs && isTextOf(message, summary));
+      if (this.options.isNews(message) && message.ts >= (summary?.lastActivityTs ?? 0)) return true;
+      if (summary && isAskedFor(summary)) return true;
+      return message.ts === summary?.lastActivityTs && isTextOf(message, summary);
     });
   }
 
@@ -63,7 +67,7 @@ export class NewestMessages {
    * To be called before `onMessage`.
    */
   isListed(key: string, { ts }: ChatMessage): boolean {
-    return !this.known.get(key) && ts <= (this.listed.get(key)?.lastActivityTs ?? 0);
+    return ts > (this.known.get(key)?.ts ?? 0) && ts <= (this.listed.get(key)?.lastActivityTs ?? 0);
   }
 
   /** The time of the message in the server's list, if somebody else wrote it and the newest page lacks it. */
