@@ -83,7 +83,7 @@ export interface ConnectionSyncs {
   offer(frame: Frame): void;
   /** Forgets everything about the account. */
   reset(): void;
-  /** Called at each sign-in with the texts, and other `kept` frames, that the server has not confirmed. */
+  /** Called at each sign-in with the `kept` frames that the server has not confirmed, and the `later` ones that wait. */
   restoreOutbox(entries: readonly OutboxEntry[]): void;
   outboxDropped(entries: readonly OutboxEntry[]): void;
   /** What the app supports, as fields of the hello frame. */

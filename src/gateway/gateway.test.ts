@@ -70,6 +70,12 @@ function spoil(frame: object, roll: (sides: number) => number): void {
   holder[key] = junk[roll(junk.length)];
 }
 
+const places: Record<string, (device: Device, other: string) => Chat> = {
+  'a direct conversation': talk,
+  'a group': (device) => device.chat({ kind: 'group', id: [...groupsIn(practice.world).keys()][0]! }),
+  'a channel': (device) => inClub(device, 'general'),
+};
+
 const bodies = ({ history }: Chat) => history.messages.map((m) => m.body);
 
 describe('two people', () => {
@@ -89,11 +95,6 @@ describe('two people', () => {
     await until(() => seen() === 'offline');
   });
 
-  const places: Record<string, (device: Device, other: string) => Chat> = {
-    'a direct conversation': talk,
-    'a group': (device) => device.chat({ kind: 'group', id: [...groupsIn(practice.world).keys()][0]! }),
-    'a channel': (device) => inClub(device, 'general'),
-  };
   test.each(Object.entries(places))('share everything that happens in %s', async (_, chatOf) => {
     const [ada, ben, tablet] = [await join('ada'), await join('ben'), await join('ada')];
     const [me, them] = [idOf('ada'), idOf('ben')];
@@ -216,6 +217,24 @@ describe('when the line fails', () => {
     await until(() => received(ben).at(-1) === 'four');
     expect(received(ben).slice(-4)).toEqual(['one', 'two', 'three', 'four']);
     expect(kept.outbox).toEqual([]);
+  });
+
+  test.each(Object.entries(places))('what was read in %s is read after a restart, too', async (_, chatOf) => {
+    const kept = devices.signIn('ada');
+    const ada = await join('ada', kept);
+    const { history } = chatOf(ada, 'ben');
+    history.request();
+    await until(() => history.isLoaded);
+    expect(chatOf(ada, 'ben').unread).toBeGreaterThan(0);
+    await server.close();
+    await until(() => !ada.isAuthed);
+    history.setActive(true);
+    history.see(history.messages.at(-1)!.id);
+    ada.end();
+    await restart();
+    const again = await join('ada', kept);
+    await settle(again);
+    await until(() => chatOf(again, 'ben').unread === 0);
   });
 
   test('a line that has gone silent is replaced within 45 seconds', async () => {

@@ -19,7 +19,10 @@ export interface Synchroniser<Api extends object> extends Readable<Api> {
   dispose(): void;
   /** What the app supports thanks to this synchroniser, as fields of the hello frame. */
   hello?(): object;
-  /** Called at each sign-in with the unconfirmed texts and other `kept` frames, also those of an earlier run. */
+  /**
+   * Called at each sign-in with the unconfirmed texts and other `kept` frames, and the `later` ones that wait, also those
+   * of an earlier run.
+   */
   restoreOutbox?(entries: readonly OutboxEntry[]): void;
   /** Marks texts as failed that will no longer be sent automatically. */
   outboxDropped?(entries: readonly OutboxEntry[]): void;

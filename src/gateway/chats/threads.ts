@@ -17,7 +17,7 @@ import { refOf } from '../../vocabulary/chat/places';
 import type { SendFailureCode, SendFailureReason } from '../../vocabulary/chat/sendFailures';
 import { TYPING_AUTOCLEAR_MS } from '../../vocabulary/chat/timing';
 import type { ConversationSummary } from '../../vocabulary/people/people';
-import type { KeptSends, OutboxEntry } from '../contracts';
+import type { Frame, KeptSends, OutboxEntry } from '../contracts';
 import { KeyedTimers } from '../line/keyedTimers';
 import { frameText } from '../line/outboxRules';
 import type { Send } from '../line/sentFrames';
@@ -478,7 +478,10 @@ export class Threads {
 
   /** The synchroniser's part in the client's outbox; the hub calls it. */
   readonly outbox = {
-    restoreOutbox: (entries: readonly OutboxEntry[]) => this.pending.restore(entries),
+    restoreOutbox: (entries: readonly OutboxEntry[]) => {
+      this.pending.restore(entries);
+      for (const { msg } of entries) if (msg.type === `${this.family.prefix}-read`) this.restoreMark(msg);
+    },
     outboxDropped: (entries: readonly OutboxEntry[]) => this.pending.dropped(entries),
   };
 
@@ -498,6 +501,14 @@ export class Threads {
   dispose(): void {
     this.typingTimers.stopAll();
     this.pending.dispose();
+  }
+
+  /** Takes a read mark from before the app ended. The server's first counts were made without it. */
+  private restoreMark({ type: _, secret, upToTs, ...rest }: Frame): void {
+    const names = rest as Names;
+    const key = names.channelId ?? names.groupId ?? names.withUserId;
+    if (secret || key === undefined || !this.counts.noteRead(key, names, Number(upToTs))) return;
+    if (this.counts.unread.get(key)) this.windows.askNewest(key, names);
   }
 
   /** Whether a message that comes now is seen at once. */

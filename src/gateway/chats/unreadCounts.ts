@@ -56,9 +56,14 @@ export class UnreadCounts {
   }
 
   sendRead(key: string, names: Names, upToTs: number): void {
-    if (upToTs <= (this.marks.get(key)?.upToTs ?? Number.NEGATIVE_INFINITY)) return;
+    if (this.noteRead(key, names, upToTs)) this.options.sendMark(names, upToTs);
+  }
+
+  /** False if the person is known to have read as far. */
+  noteRead(key: string, names: Names, upToTs: number): boolean {
+    if (upToTs <= (this.marks.get(key)?.upToTs ?? Number.NEGATIVE_INFINITY)) return false;
     this.marks.set(key, { names, upToTs, isNew: true });
-    this.options.sendMark(names, upToTs);
+    return true;
   }
 
   /**

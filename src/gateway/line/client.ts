@@ -97,7 +97,7 @@ export class GatewayClient implements LiveClient {
     return this.outbox.waiting;
   }
 
-  /** Entries that still wait to be settled, failed texts included. */
+  /** Entries that still wait to be settled, failed texts included, and the `later` ones that wait to be written. */
   get openSends(): readonly OutboxEntry[] {
     return this.outbox.open;
   }

@@ -60,9 +60,9 @@ export class Outbox {
     return this.entries.filter(this.isWaiting).length;
   }
 
-  /** Entries that still wait to be settled, failed texts included. */
+  /** Entries that still wait to be settled, failed texts included, and the `later` ones that wait to be written. */
   get open(): readonly OutboxEntry[] {
-    return this.entries.filter(({ msg }) => this.nonceOf(msg) !== undefined);
+    return this.entries.filter(({ msg }) => this.nonceOf(msg) !== undefined || this.wordOf(msg) === 'later');
   }
 
   /** True while the server has not confirmed some change by the person. */
