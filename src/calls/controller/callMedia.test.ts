@@ -266,7 +266,7 @@ describe('the others', () => {
     join();
     const { callbacks } = device.mesh;
     const shown = () => [...device.call.participants.keys()];
-    const come = (id: string, userId: string) =>
+    const come = (id: string, userId?: string) =>
       callbacks.onPeerJoined(id, { name: 'Ann', isNew: true, clientId: 'phone', userId });
     const connect = (id: string) => {
       callbacks.onPeerConnectionState(id, 'connected');
@@ -281,5 +281,8 @@ describe('the others', () => {
     expect(connect('p3')).toEqual(['p2', 'p3']);
     callbacks.onPeerLeft('p2', 'Ann');
     expect(shown()).toEqual(['p1', 'p3']);
+    // Where the room doesn't say who somebody is, anyone could hide behind another person's device.
+    for (const id of ['p4', 'p5']) come(id);
+    expect([connect('p4'), connect('p5')]).toEqual(Array(2).fill(['p1', 'p3', 'p4', 'p5']));
   });
 });

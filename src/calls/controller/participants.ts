@@ -47,7 +47,7 @@ function withoutDoubles(people: People): People {
   const shown = new Map<string, CallParticipant>();
   for (const person of people.values()) {
     const { id, clientId, userId, connState } = person;
-    const device = clientId ? `${userId} ${clientId}` : id;
+    const device = userId && clientId ? `${userId} ${clientId}` : id;
     if (connState === 'connected' || shown.get(device)?.connState !== 'connected') shown.set(device, person);
   }
   return new Map(Array.from(shown.values(), (person) => [person.id, person]));
