@@ -118,6 +118,8 @@ export async function signIn(
 
 async function comeBack(life: Life, phone: Phone): Promise<Phone> {
   life.missed.set(phone.kept, new Set(from(0, life.freshAt)));
+  // What the phone was to ask about went with its secret chats.
+  life.strangers.delete(phone.kept);
   await reconnect(life, [phone]);
   return phone;
 }
