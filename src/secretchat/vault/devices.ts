@@ -196,7 +196,6 @@ function resetWithout(
       epoch: 1,
       hkPub: roster.hk!.hkPub,
       sk: b64u(hkSk),
-      frame: reset,
       aikPub: roster.aikPub,
     };
     return { reset, pendingHk, aikSk: b64u(aik) };

@@ -42,8 +42,7 @@ export function settlePendingHks(before: SecretVaultRecord): SecretVaultRecord {
   const left: PendingHk[] = [];
   let { hk, anchor } = record;
   for (const entry of pendingHks) {
-    const isOther = (entry.aikPub ?? ownPin.aikPub) !== ownPin.aikPub;
-    if (isOther || ownPin.epoch < entry.epoch) left.push(entry);
+    if (entry.aikPub !== ownPin.aikPub || ownPin.epoch < entry.epoch) left.push(entry);
     else if (mine && ownPin.v2?.hk?.hkPub === entry.hkPub) {
       hk = taken(hk, entry.sk, true);
       if (entry.anchor && entry.anchor.recPub === ownPin.v2.recovery?.recPub) anchor = entry.anchor;

@@ -78,19 +78,12 @@ export async function keepSigned(
  * Marks the change signed on the current head as refused: it is never sent again by itself, and blocks no other change.
  */
 export function withRefused(record: SecretVaultRecord): SecretVaultRecord {
-  const { ownPin, signedNext, pendingHks } = record;
+  const { ownPin, signedNext } = record;
   if (!ownPin || ownPin.partial) return record;
-  const { aikPub, rosterHash, epoch } = ownPin;
   const isSigned = (entry: SignedSuccessor) => !entry.refused && isOn(entry, ownPin);
-  const marked = {
-    signedNext: signedNext?.map((entry) => (isSigned(entry) ? { ...entry, refused: true } : entry)),
-    pendingHks: pendingHks?.map((entry) =>
-      entry.aikPub === aikPub && entry.prevHash === rosterHash && entry.epoch === epoch + 1
-        ? { ...entry, refused: true }
-        : entry,
-    ),
-  };
-  return signedNext?.some(isSigned) ? { ...record, ...marked } : record;
+  if (!signedNext?.some(isSigned)) return record;
+  const marked = signedNext.map((entry) => (isSigned(entry) ? { ...entry, refused: true } : entry));
+  return { ...record, signedNext: marked };
 }
 
 /** The server refused the change that was signed on the current head. */
@@ -258,9 +251,7 @@ export async function publishV2(
         epoch: roster.epoch,
         hkPub: roster.hk!.hkPub,
         sk: b64u(secret),
-        frame,
         aikPub,
-        prevHash,
         ...(anchor && { anchor }),
       };
     if (dropsRecovery || pendingHk) {

@@ -36,12 +36,11 @@ export interface PendingHk {
   readonly epoch: number;
   readonly hkPub: string;
   readonly sk: string;
-  readonly frame: RosterPublication | LostReset | RestoreFrame;
-  /** Absent when the key belongs to the own pin's identity. */
-  readonly aikPub?: string;
-  readonly prevHash?: string;
+  readonly aikPub: string;
   readonly anchor?: AnchorBlock;
-  readonly refused?: boolean;
+  /** Only for a restore, which is sent again as it was: its frame, and the hash of the roster that it follows. */
+  readonly frame?: RestoreFrame;
+  readonly prevHash?: string;
 }
 
 /** A successor that this device signed for a head. It signs no other one for that head until this one is refused. */

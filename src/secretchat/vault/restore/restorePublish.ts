@@ -79,21 +79,16 @@ export async function restoreKeychainStep(
 
 // The publication.
 
-const isRestoreFrame = (frame: PendingHk['frame']): frame is RestoreFrame =>
-  'recAuthSig' in frame && typeof frame.recAuthSig === 'string';
-
 /** A restore that this phone signed on the same head before, with the key of its identity. */
 function earlierRestore(
   { pendingHks = [], pendingAikSk, retired = [] }: SecretVaultRecord,
   { blob, pin }: ReadyRun,
 ) {
-  const pendingHk = pendingHks.find(
-    (entry) => entry.prevHash === pin.rosterHash && isRestoreFrame(entry.frame),
-  );
-  if (!pendingHk) return null;
+  const earlier = pendingHks.find(({ frame, prevHash }) => frame && prevHash === pin.rosterHash);
+  if (!earlier?.frame) return null;
   const secrets = [b64u(blob.aikSk), pendingAikSk, ...retired.map((entry) => entry.pending && entry.aikSk)];
-  const aikSk = secrets.find((secret) => secret && aikPub(secret) === pendingHk.aikPub) || null;
-  return { pendingHk, aikSk, frame: pendingHk.frame as RestoreFrame };
+  const aikSk = secrets.find((secret) => secret && aikPub(secret) === earlier.aikPub) || null;
+  return { aikSk, frame: earlier.frame };
 }
 
 interface Restored {
@@ -217,7 +212,7 @@ export async function restorePublish(
   const now = core.now();
   const earlier = earlierRestore(record, ready);
   if (earlier) {
-    const { pendingHk, aikSk, frame } = earlier;
+    const { aikSk, frame } = earlier;
     if (!aikSk) return null;
     run.walk.frame = frame;
     const base = record.pendingAikSk === aikSk ? record : retirePending(record, now);
@@ -225,9 +220,6 @@ export async function restorePublish(
       ...base,
       ...pendingWith({ frame, aikSk }, ready),
       retired: base.retired?.filter((entry) => entry.aikSk !== aikSk),
-      pendingHks: base.pendingHks?.map((entry) =>
-        entry === pendingHk ? { ...entry, refused: undefined } : entry,
-      ),
       restoreSeed: record.restoreSeed ?? { pin, at: now },
     });
     return signedFor(frame);
@@ -261,9 +253,6 @@ export async function restoreRefused(core: VaultCore, userId: string, reason: st
       ...retirePending(record, core.now()),
       restoreSeed: undefined,
       hk: undefined,
-      pendingHks: record.pendingHks?.map((entry) =>
-        isRestoreFrame(entry.frame) ? { ...entry, refused: true } : entry,
-      ),
     });
   }
   const run = core.restores.get(userId);
