@@ -3,6 +3,7 @@
 // with all its keys.
 import { acceptPinChange } from '../../../e2e/roster/pin';
 import type { PageResult, RosterEvent, RosterPage } from '../../../e2e/roster/rosterTypes';
+import { given } from '../../../vocabulary/given';
 import {
   aikPub,
   bareKeys,
@@ -111,11 +112,7 @@ function returned(found: Aside): EarlyStep | null {
       aikSk: aside.aikSk,
       ownPin: pin,
       burnedSdIds: back.burnedSdIds?.filter((id) => id !== sdId),
-      ...(seeds && { seeds }),
-      ...(hk && { hk }),
-      ...(anchor && { anchor }),
-      ...(pendingHks && { pendingHks }),
-      ...(joinHk && { joinHk }),
+      ...given({ seeds, hk, anchor, pendingHks, joinHk }),
     },
     events,
   };

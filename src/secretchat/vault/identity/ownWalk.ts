@@ -228,17 +228,19 @@ export class OwnWalk {
     return true;
   }
 
-  /** Takes an identity that this device had requested and given up, and that has landed after all. */
-  #takeRetired(isListed: (entry: RetiredKeys) => boolean): boolean {
-    const { aikSk, retired = [], burnedSdIds = [] } = this.#record;
-    if (!this.#current || aikSk || !this.#mayTake) return false;
-    const entry = retired.find(
+  /** The keys of an identity that this device had requested and given up, if it lists them after all. */
+  #givenUp(identity: string, isListed: (entry: RetiredKeys) => boolean): RetiredKeys | undefined {
+    const { retired = [], burnedSdIds = [] } = this.#record;
+    return retired.find(
       (old) =>
-        old.pending &&
-        aikPub(old.aikSk) === this.#current &&
-        !burnedSdIds.includes(sdIdOf(old)) &&
-        isListed(old),
+        old.pending && aikPub(old.aikSk) === identity && !burnedSdIds.includes(sdIdOf(old)) && isListed(old),
     );
+  }
+
+  /** Takes an identity that this device had given up, and that has landed after all. */
+  #takeRetired(isListed: (entry: RetiredKeys) => boolean): boolean {
+    if (!this.#current || this.#record.aikSk || !this.#mayTake) return false;
+    const entry = this.#givenUp(this.#current, isListed);
     if (!entry) return false;
     this.#takeEntry(entry);
     this.#record = { ...this.#record, aikReceivedAt: undefined, awaitingKey: undefined };
@@ -266,21 +268,14 @@ export class OwnWalk {
     return true;
   }
 
-  /** Takes an identity that this device had requested before, and for which the held one vouched. */
+  /** Takes an identity that this device had given up, and for which the held one vouched. */
   #takeLinked(): boolean {
-    const { retired = [], burnedSdIds = [] } = this.#record;
     const pin = this.#pin;
     const mine = this.#mine;
     if (!mine || !pin || !isSettled(this.#walked) || pin.aikPub === mine || !isLinkedFrom(pin, mine)) {
       return false;
     }
-    const entry = retired.find(
-      (old) =>
-        old.pending &&
-        aikPub(old.aikSk) === pin.aikPub &&
-        !burnedSdIds.includes(sdIdOf(old)) &&
-        listsIn(pin, old),
-    );
+    const entry = this.#givenUp(pin.aikPub, (old) => listsIn(pin, old));
     if (!entry) return false;
     this.#adopt({ heldOwnPin: undefined }, [sdIdOf(entry), ...idsOf(pin)]);
     this.#takeEntry(entry);
