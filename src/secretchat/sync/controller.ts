@@ -232,11 +232,17 @@ export class SecretSyncController implements Readable<SecretSyncState> {
       // By the time the new status comes, this phone may be offline for days.
       this.freshStart.stopNeedless();
     }
-    const lacksKeys =
-      state.kind === 'device' ? state.awaitingKey : state.kind === 'certified' && state.lacksAnchor;
-    if (lacksKeys && core.state.claimed) void this.hiddenKeys.askForSeals(login);
+    this.fetchMissingKeys(login);
     // Not before the walk: a connection can claim only one device, and the walk may give this one new keys.
     await core.inBackground(login, () => this.identity.claim(login));
+  }
+
+  /** The server delivers keys only to a device that has claimed itself. */
+  private fetchMissingKeys(login: Login): void {
+    const { vault, claimed } = this.core.state;
+    const lacksKeys =
+      vault?.kind === 'device' ? vault.awaitingKey : vault?.kind === 'certified' && vault.lacksAnchor;
+    if (lacksKeys && claimed) void this.hiddenKeys.askForSeals(login);
   }
 
   // Frames.
@@ -259,11 +265,9 @@ export class SecretSyncController implements Readable<SecretSyncState> {
       'secret-claimed': ({ refused }) => {
         if (refused === 'already') return;
         core.set({ claimed: !refused });
-        if (refused && core.login) identity.claimLater(core.login);
-        const { vault } = core.state;
-        const lacksKeys =
-          vault?.kind === 'device' ? vault.awaitingKey : vault?.kind === 'certified' && vault.lacksAnchor;
-        if (!refused && lacksKeys && core.login) void hiddenKeys.askForSeals(core.login);
+        if (!core.login) return;
+        if (refused) identity.claimLater(core.login);
+        else this.fetchMissingKeys(core.login);
       },
       'secret-roster-changed': ({ userId, aikPub, epoch }) => {
         if (userId === core.login?.userId) void own.sync({ aikPub, epoch });
