@@ -4,7 +4,6 @@ import type { SyncCore } from './syncCore';
 
 /** Alerts for the person to check, and reminders to save a recovery key or add a second device. */
 export class VaultAlerts {
-  private revision = 0;
   private asked = 0;
 
   constructor(private readonly core: SyncCore) {}
@@ -22,7 +21,7 @@ export class VaultAlerts {
   }
 
   next(): { readonly alertsRevision: number } {
-    return { alertsRevision: ++this.revision };
+    return { alertsRevision: this.core.state.alertsRevision + 1 };
   }
 
   dismissNudge(kind: SecretNudge): Promise<void> {
