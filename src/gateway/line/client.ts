@@ -4,32 +4,19 @@ import { log } from '../../platform/log';
 import type { SocketOpener } from '../../platform/network/socket';
 import { MAX_FRAME_BYTES } from '../../vocabulary/limits';
 import type { Frame, KeptSends, LiveClient, OutboxEntry } from '../contracts';
-import type { Unheard } from '../unheard';
-import { Outbox } from './outbox';
+import { Outbox, type OutboxOptions } from './outbox';
 import { frameText, tooLongAnswer } from './outboxRules';
 import { ReconnectingSocket } from './reconnectingSocket';
-import type { SentFrames } from './sentFrames';
 
 const PING_INTERVAL_MS = 15_000;
 const FIRST_RETRY_MS = 1000;
 const LONGEST_RETRY_MS = 30_000;
 
-interface GatewayClientOptions {
+interface GatewayClientOptions extends OutboxOptions {
   readonly url: string;
   readonly openSocket: SocketOpener;
-  readonly clock: Clock;
-  readonly sentFrames: SentFrames;
-  readonly unheard?: Unheard;
-  /** Given the whole outbox, oldest first, each time it changes. */
-  readonly outboxStore?: { save(entries: readonly OutboxEntry[]): void };
-  /** Called with entries that will no longer be sent automatically. */
-  readonly onOutboxDrop?: (entries: readonly OutboxEntry[]) => void;
   /** Called when a change by the person has to wait for the connection. */
   readonly onChangeKept?: () => void;
-  /** Called when a change by the person was dropped: it had waited too long, or the outbox was full. */
-  readonly onChangeLost?: () => void;
-  /** Called when the connection breaks before the server confirmed a change that must not be repeated. */
-  readonly onChangeInDoubt?: () => void;
 }
 
 interface LiveWaiter {
@@ -55,10 +42,9 @@ export class GatewayClient implements LiveClient {
   private readonly liveWaiters = new Set<LiveWaiter>();
 
   constructor(private readonly options: GatewayClientOptions) {
-    const { url, openSocket, clock, sentFrames, unheard, outboxStore: store } = options;
-    const { onOutboxDrop: onDrop, onChangeLost: onLost, onChangeInDoubt: onDoubt } = options;
+    const { url, openSocket, clock } = options;
     this.clock = clock;
-    this.outbox = new Outbox({ clock, sentFrames, unheard, store, onDrop, onLost, onDoubt });
+    this.outbox = new Outbox(options);
     this.socket = new ReconnectingSocket({
       name: 'gateway',
       url,

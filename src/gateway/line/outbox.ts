@@ -18,19 +18,19 @@ import {
 import { type SentFrames, SOON_MS, type WithoutLine } from './sentFrames';
 import { UnconfirmedFrames } from './unconfirmedFrames';
 
-interface OutboxOptions {
+export interface OutboxOptions {
   readonly clock: Clock;
   readonly sentFrames: SentFrames;
   /** Given all entries, oldest first, each time they change. */
-  readonly store?: { save(entries: readonly OutboxEntry[]): void } | undefined;
+  readonly outboxStore?: { save(entries: readonly OutboxEntry[]): void };
   /** The outbox puts its `repeated` frames in here. */
-  readonly unheard?: Pick<Unheard, 'set'> | undefined;
+  readonly unheard?: Pick<Unheard, 'set'>;
   /** Called with entries that will no longer be sent automatically. */
-  readonly onDrop?: ((entries: readonly OutboxEntry[]) => void) | undefined;
+  readonly onOutboxDrop?: (entries: readonly OutboxEntry[]) => void;
   /** Called when a change other than a text was dropped: it had waited too long, or the outbox was full. */
-  readonly onLost?: (() => void) | undefined;
+  readonly onChangeLost?: () => void;
   /** Called when the connection breaks before a frame that isn't repeated was confirmed: it may have arrived or not. */
-  readonly onDoubt?: (() => void) | undefined;
+  readonly onChangeInDoubt?: () => void;
 }
 
 const isText = ({ msg }: OutboxEntry) => sendPlace(msg) !== undefined;
@@ -52,7 +52,7 @@ export class Outbox {
   private allowance = OUTBOX_MAX_ENTRIES;
 
   constructor(private readonly options: OutboxOptions) {
-    this.isRestored = !options.store;
+    this.isRestored = !options.outboxStore;
   }
 
   /** The number of entries that wait to be written. */
@@ -133,7 +133,7 @@ export class Outbox {
     this.underWay.clear();
     this.allowance = OUTBOX_MAX_ENTRIES;
     const lost = this.unconfirmed.lineLost();
-    if (lost.some(({ msg }) => this.wordOf(msg) !== 'repeated')) this.options.onDoubt?.();
+    if (lost.some(({ msg }) => this.wordOf(msg) !== 'repeated')) this.options.onChangeInDoubt?.();
   }
 
   /** Called at sign-in, when the server has said what it supports. */
@@ -316,7 +316,7 @@ export class Outbox {
   /** Stops sending these entries. Texts stay as failed, for the person to retry or discard. */
   private giveUp(dropped: readonly OutboxEntry[]): void {
     if (dropped.length === 0) return;
-    if (dropped.some(({ msg }) => this.isChange(msg))) this.options.onLost?.();
+    if (dropped.some(({ msg }) => this.isChange(msg))) this.options.onChangeLost?.();
     const given = new Set(dropped);
     this.set(
       this.entries.flatMap((entry) => {
@@ -328,7 +328,7 @@ export class Outbox {
   }
 
   private report(entries: readonly OutboxEntry[]): void {
-    if (entries.length > 0) this.options.onDrop?.(entries);
+    if (entries.length > 0) this.options.onOutboxDrop?.(entries);
   }
 
   private hold(entries: readonly OutboxEntry[]): void {
@@ -341,7 +341,7 @@ export class Outbox {
     if (entries === this.entries) return;
     this.hold(entries);
     try {
-      this.options.store?.save(entries);
+      this.options.outboxStore?.save(entries);
     } catch {
       // The entries in memory go out all the same; only their saved copy is old.
     }
