@@ -451,6 +451,8 @@ test('a probe holds ordinary frames back until the line has answered, and replac
     false,
     true,
   ]);
+  // Called at any time, such as when the saved texts have been read.
+  client.flushOutbox();
   client.onMessage = (frame) => received.push({ ...frame, type: `${frame.type} after ${written()}` });
   // This may have waited in the phone.
   last().deliver({ type: 'dm' });

@@ -102,7 +102,7 @@ export class GatewayClient implements LiveClient {
 
   private afterwardsFlush(change: () => void): void {
     change();
-    if (this.isLive) this.flushOutbox();
+    this.flushOutbox();
   }
 
   connect(): void {
@@ -229,7 +229,7 @@ export class GatewayClient implements LiveClient {
   }
 
   flushOutbox(): void {
-    if (!this.socket.isOpen || !this.authenticated) return;
+    if (!this.isLive) return;
     this.outbox.flush((frame) => {
       const text = this.textOf(frame);
       return text === null || this.socket.write(text);
