@@ -33,7 +33,7 @@ export function createCallController(gateway: Gateway, invites: CallInvites, hos
   const ask = createAsk(hosts.dialogs);
   const call = new RunningCall(gateway, invites, hosts);
   const { windows, newest } = syncs.dms.threads;
-  const readCalls = (friendId: string) => void windows.askNewest(friendId, { withUserId: friendId });
+  const readCalls = (friendId: string) => windows.askNewest(friendId, { withUserId: friendId });
   const rings = new RingTimeout(invites, clock, ({ from }) => readCalls(from.userId));
   const crossed = new CrossedCalls(call, invites, clock);
   const events = createEventRooms({ gateway, call, appState, notify, ask });

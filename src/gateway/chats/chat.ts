@@ -129,7 +129,7 @@ export function createChat(threads: Threads, place: ChatPlace): Chat {
         return windows.canJump ? returnToPresent : undefined;
       },
       clearLanding: () => threads.landings.delete(id),
-      request: () => void windows.request(id, names),
+      request: () => windows.request(id, names),
       loadOlder: () => windows.loadOlder(id, names),
       cancelJump: () => windows.cancelJump(id),
       setActive: (isActive, isReadingUp) =>

@@ -95,8 +95,8 @@ type Shown = Pick<HistoryWindow, 'place' | 'list' | 'hasMore' | 'notFoundId'>;
 interface HistoryWindowsOptions {
   readonly signal: Signal;
   readonly clock: Clock;
-  /** Requests the page that `page` describes, by default the newest. True when the request went out at once. */
-  readonly ask: (names: Names, page: object) => boolean;
+  /** Requests the page that `page` describes, by default the newest. */
+  readonly ask: (names: Names, page: object) => void;
 }
 
 /** How many messages stay loaded of a conversation that nobody has open. */
@@ -118,16 +118,16 @@ export class HistoryWindows {
   // --- Requests for pages
 
   /** Asks for the newest page, and leaves a parked window where it is. */
-  askNewest(key: string, names: Names): boolean {
-    return this.ask(this.of(key), names, {});
+  askNewest(key: string, names: Names): void {
+    this.ask(this.of(key), names, {});
   }
 
   /** Asks for the newest page, by which a parked window returns to the present. */
-  request(key: string, names: Names): boolean {
+  request(key: string, names: Names): void {
     const window = this.of(key);
     if (window.place === 'behind') window.place = 'awaited';
     if (window.place === 'past') window.place = 'returning';
-    return this.askNewest(key, names);
+    this.askNewest(key, names);
   }
 
   returnToPresent(key: string, names: Names): void {
@@ -393,9 +393,9 @@ export class HistoryWindows {
     return asked !== undefined && this.options.clock.monotonic() - asked.at < WAITER_TIMEOUT_MS;
   }
 
-  private ask(window: HistoryWindow, names: Names, page: object): boolean {
+  private ask(window: HistoryWindow, names: Names, page: object): void {
     window.names = names;
-    return this.options.ask(names, page);
+    this.options.ask(names, page);
   }
 }
 

@@ -138,7 +138,7 @@ export class Threads {
     this.newest = new NewestMessages({
       signal,
       isNews: this.windows.isNews,
-      ask: (key) => void this.windows.askNewest(key, namesOf(key)),
+      ask: (key) => this.windows.askNewest(key, namesOf(key)),
     });
     this.belated = new BelatedAlerts({
       counts: this.counts,
@@ -160,7 +160,7 @@ export class Threads {
     });
     const type: SendFrameType = `${family.prefix}-send`;
     const readHistory = (row: PendingSend) =>
-      void this.windows.askNewest(row.conversation, namesOf(row.conversation, row.communityId));
+      this.windows.askNewest(row.conversation, namesOf(row.conversation, row.communityId));
     const onFailed = (key: string, reason: SendFailureReason) => {
       if (key !== this.active) options.onSendFailed?.(reason);
     };
