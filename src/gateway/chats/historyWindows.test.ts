@@ -31,7 +31,7 @@ function startReading(seed: number) {
   const tell = (frame: Frame) => void (line.state.down || coming.push(frame));
   const connect = () => {
     line.state.down = false;
-    dms.handle({ type: 'auth-ok', features: { jumpToMessage: true } });
+    dms.handle({ type: 'auth-ok', features: { jumpToMessage: roll(4) > 0 } });
     tell({ type: 'conversation-list', conversations: [] });
   };
   const answer = () => {
@@ -106,7 +106,8 @@ test('once all answers have come, a thread has no hole and offers what lies befo
       calmDown();
       const shown = history.messages.map(({ ts }) => ts);
       const from = history.hasMore ? (shown[0] ?? 0) : 0;
-      const until = history.hasMoreNewer ? (shown.at(-1) ?? 0) : Number.POSITIVE_INFINITY;
+      const until =
+        history.hasMoreNewer && history.returnToPresent ? (shown.at(-1) ?? 0) : Number.POSITIVE_INFINITY;
       const missing = stored.filter(({ ts }) => from <= ts && ts <= until && !shown.includes(ts));
       expect(missing, `seed ${seed}, round ${round}`).toEqual([]);
     }

@@ -201,19 +201,15 @@ export class HistoryWindows {
       if (window.place === 'present') window.place = 'behind';
     }
     this.markResync();
-    this.canJump = canJump;
     this.allNews().clear();
     for (const [key, window] of this.windows) {
       const isMoreAwaited = window.older !== undefined;
       window.older = window.readingBack = undefined;
       if (window.list) window.isUnproven = true;
-      if (!canJump) {
-        window.jump = undefined;
-        if (window.isParked) this.show(window, { place: 'behind' });
-      }
       // The request for older messages was lost, and the person still waits for them.
       if (isMoreAwaited && window.names) this.loadOlder(key, window.names);
     }
+    this.allowJumps(canJump);
   }
 
   /** Notes where the windows end that may lack newer messages, so that the next page can tell a gap in the history. */
