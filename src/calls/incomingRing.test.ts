@@ -39,6 +39,16 @@ test('the phone’s own ringer starts and stops with the ring in the app', () =>
   expect(ringer.cancelIncomingCallNotification).toHaveBeenCalledOnce();
 });
 
+test('a push message that comes late doesn’t make the phone ring during a call', () => {
+  const { ring, ringer, buttons } = start();
+  buttons.onRingStart?.();
+  expect(ringer.cancelIncomingCallNotification).not.toHaveBeenCalled();
+  ring.update({ ...idle, call: call('active') });
+  ringer.cancelIncomingCallNotification.mockClear();
+  buttons.onRingStart?.();
+  expect(ringer.cancelIncomingCallNotification).toHaveBeenCalledOnce();
+});
+
 test.each<[string, Partial<RingInputs>]>([
   ['during a call', { call: call('active') }],
   ['signed out', { signedIn: false }],

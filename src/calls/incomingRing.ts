@@ -78,18 +78,22 @@ export function createIncomingRing(ringer: RingerHost, clock: Pick<Clock, 'setTi
       const changed =
         was !== is || before.signedIn !== next.signedIn || before.call.phase !== next.call.phase;
       if (changed && (inCall(next) || !next.signedIn || (was && !is))) {
-        ringer.cancelIncomingCallNotification(null);
+        ringer.cancelIncomingCallNotification();
       }
       carryOut();
     },
     /** Listens to the ringer; returns the function that ends it. */
     start(): () => void {
-      const setRings = (rings: boolean) => () => state.set({ ...state.get(), rings });
+      const setRings = (rings: boolean) => state.set({ ...state.get(), rings });
       const stop = ringer.addCallActionListener({
         onAnswer: press('answer'),
         onDecline: press('decline'),
-        onRingStart: setRings(true),
-        onRingStop: setRings(false),
+        onRingStart() {
+          setRings(true);
+          // A push message may have come late, or for a call that this phone has just declined.
+          if (inCall(inputs)) ringer.cancelIncomingCallNotification();
+        },
+        onRingStop: () => setRings(false),
       });
       return () => {
         stop();

@@ -48,18 +48,7 @@ export function createRinging(parts: RingingParts) {
         if (rings && !ringer.hasRinger) callAudio.startRinging();
         else callAudio.stopRinging();
       };
-      const ends = [
-        subscribeToAll(...sources, ring.state)(follow),
-        ring.start(),
-        ringer.addCallActionListener({
-          onAnswer() {},
-          onDecline() {},
-          // A push message may have come late, or for a call that this phone has just declined.
-          onRingStart() {
-            if (call.get().phase !== 'idle') ringer.cancelIncomingCallNotification();
-          },
-        }),
-      ];
+      const ends = [subscribeToAll(...sources, ring.state)(follow), ring.start()];
       return () => {
         for (const end of ends) end();
         callAudio.stopRinging();
