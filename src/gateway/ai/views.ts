@@ -77,13 +77,13 @@ function conversationId(target: ConversationTarget): string {
   }
 }
 
+export const isSameConversation = (a: ConversationTarget, b: ConversationTarget): boolean =>
+  a.kind === b.kind && conversationId(a) === conversationId(b);
+
 export const aiDraftsFor = (
   drafts: readonly AiDraft[] | null,
   target: ConversationTarget,
-): readonly AiDraft[] =>
-  drafts?.filter(
-    (draft) => draft.target.kind === target.kind && conversationId(draft.target) === conversationId(target),
-  ) ?? [];
+): readonly AiDraft[] => drafts?.filter((draft) => isSameConversation(draft.target, target)) ?? [];
 
 export const aiDraftNoticeFresh = (notice: AiDraftNotice | null, now: number): boolean =>
   notice !== null && now - notice.at < AI_DRAFT_NOTICE_MS;

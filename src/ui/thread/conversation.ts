@@ -131,7 +131,6 @@ export interface BotCommands {
 export interface MessageOperations extends Partial<Pick<Chat, 'react' | 'edit' | 'remove' | 'pin'>> {
   /** The person may also delete the messages of others. */
   readonly canModerate?: boolean;
-  readonly pin?: (messageId: string, pinned: boolean) => void;
   readonly forward?: (subject: ForwardSubject) => void;
   /** Forwards a message out of a secret thread, in place of `forward`. */
   readonly forwardOut?: (message: ThreadMessage) => void;

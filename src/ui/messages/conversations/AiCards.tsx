@@ -5,7 +5,7 @@ import { ScrollView, useWindowDimensions, View } from 'react-native';
 import { answerTo } from '../../../gateway/ai/lateAnswers';
 import type { AiDraft, AiDraftNotice, AiDraftResult, ConversationTarget } from '../../../gateway/ai/records';
 import type { AiApi } from '../../../gateway/ai/sync';
-import { aiDraftNoticeFresh, aiDraftsFor } from '../../../gateway/ai/views';
+import { aiDraftNoticeFresh, aiDraftsFor, isSameConversation } from '../../../gateway/ai/views';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { systemClock } from '../../../platform/clock';
@@ -34,12 +34,6 @@ const MAX_FRACTION = 0.4;
 /** Lines of a draft shown at first, so that the next card stays visible. */
 const DRAFT_LINES = 6;
 const BODY_LINE = 20;
-
-function isSameConversation(a: ConversationTarget, b: ConversationTarget): boolean {
-  if (a.kind === 'dm') return b.kind === 'dm' && a.userId === b.userId;
-  if (a.kind === 'group') return b.kind === 'group' && a.groupId === b.groupId;
-  return b.kind === 'channel' && a.channelId === b.channelId;
-}
 
 /** The result of the conversation's last draft, while it is recent. */
 function freshNotice({ aiDraftNotice: notice }: AiApi, target: ConversationTarget): AiDraftNotice | null {
