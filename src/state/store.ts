@@ -48,6 +48,10 @@ export function patched<T extends object>(held: T, fields: Partial<T>): T {
   return next ?? held;
 }
 
+/** Whether each field holds the very same value in both records, which must have the same fields. */
+export const sameFields = <T extends object>(a: T, b: T): boolean =>
+  Object.entries(a).every(([name, value]) => Object.is(value, b[name as keyof T]));
+
 /** Changes fields of the record in a store, by the rules of `patched`. */
 export function patch<T extends object>(store: Pick<Store<T>, 'get' | 'set'>, fields: Partial<T>): void {
   const held = store.get();

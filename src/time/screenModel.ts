@@ -1,4 +1,4 @@
-import type { Readable } from '../state/store';
+import { type Readable, sameFields } from '../state/store';
 import { subscribeToAll } from '../state/subscribeToAll';
 import type { InFlight } from './inFlight';
 
@@ -19,9 +19,6 @@ interface Parts<I extends object, T> {
   /** Follows what is pressed on the screen; has to be among the sources, too. */
   readonly flight?: InFlight;
 }
-
-const sameFields = <I extends object>(a: I, b: I) =>
-  Object.keys(a).every((key) => Object.is(a[key as keyof I], b[key as keyof I]));
 
 const nothing = () => {};
 

@@ -2,7 +2,7 @@
 
 import { createContext, type RefObject, useContext, useRef } from 'react';
 import { useStore } from '../../state/hooks/useStore';
-import { createStore, patch, type Store } from '../../state/store';
+import { createStore, patch, type Store, sameFields } from '../../state/store';
 import { type DraftKey, draftKeyFor } from '../../state/stores/drafts';
 import type { Mention, ReplyTarget } from '../../vocabulary/chat/messages';
 import type { Attachment } from '../../vocabulary/files/media';
@@ -151,15 +151,12 @@ export function useConversation<T>(select: (conversation: Conversation) => T): T
 export const useMessageNow = <M extends Pick<ThreadMessage, 'id'>>(message: M): M | ThreadMessage =>
   useConversation(({ history }) => history.messages.findLast(({ id }) => id === message.id)) ?? message;
 
-const hasSameFields = <T extends object>(a: T, b: T): boolean =>
-  Object.entries(a).every(([name, value]) => Object.is(value, b[name as keyof T]));
-
 /** Reads several values at once. The object must always have the same fields. */
 export function useConversationFields<T extends object>(select: (conversation: Conversation) => T): T {
   const last = useRef<T>(null);
   return useConversation((conversation) => {
     const fields = select(conversation);
-    if (!last.current || !hasSameFields(last.current, fields)) last.current = fields;
+    if (!last.current || !sameFields(last.current, fields)) last.current = fields;
     return last.current;
   });
 }
