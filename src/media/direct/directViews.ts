@@ -1,6 +1,7 @@
 import { KeyedTimers } from '../../gateway/line/keyedTimers';
 import type { Clock } from '../../platform/clock';
 import { createListeners } from '../../platform/listeners';
+import { patched } from '../../state/store';
 import { knownEndReason } from '../../vocabulary/files/directTile';
 import type { DirectView } from '../types';
 import type { DirectSessionEnd } from './directFrames';
@@ -45,12 +46,10 @@ export class DirectViews {
   readonly get = (mediaId: string): DirectView => this.views.get(mediaId) ?? UNKNOWN;
 
   patch(mediaId: string, fields: Partial<DirectView>): void {
-    const view = this.get(mediaId);
-    const isNews = Object.entries(fields).some(
-      ([key, value]) => !Object.is(view[key as keyof DirectView], value),
-    );
-    if (!isNews) return;
-    this.views.set(mediaId, { ...view, ...fields });
+    const before = this.get(mediaId);
+    const view = patched(before, fields);
+    if (view === before) return;
+    this.views.set(mediaId, view);
     this.changes.call(mediaId);
   }
 
