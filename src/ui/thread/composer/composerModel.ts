@@ -294,28 +294,14 @@ export class ComposerModel implements ComposerPort {
   }
 
   private postAs(kind: 'text' | 'media'): void {
-    if (kind === 'text') this.post();
-    else this.postMedia();
-  }
-
-  private post(): void {
-    const { state, conversation, list } = this.thread;
-    const { text, picked } = this.field.store.get();
-    const options = sendOptions(text, picked, state.get().replyTarget, conversation.writing);
-    list.current?.scrollToNewest();
-    this.clear();
-    this.cancelReply();
-    conversation.writing.send(text.trim(), options);
-  }
-
-  private postMedia(): void {
     const { state, conversation, list } = this.thread;
     const { text, picked } = this.field.store.get();
     const { replyTarget } = state.get();
     const extras = sendOptions(text, picked, replyTarget, conversation.writing);
-    if (!this.attachments.send({ text, picked, replyTarget, extras })) return;
+    if (kind === 'media' && !this.attachments.send({ text, picked, replyTarget, extras })) return;
     list.current?.scrollToNewest();
     this.clear();
     this.cancelReply();
+    if (kind === 'text') conversation.writing.send(text.trim(), extras);
   }
 }
