@@ -1,7 +1,7 @@
 // Where the synchronisers of the gateway and of all subsystems come together: the connection sees one hub, the
 // screens one set of apis.
 
-import { logFault } from '../platform/faults';
+import { attempt } from '../platform/faults';
 import type { ConnectionSyncs, Frame } from './contracts';
 import { connectionFrames } from './line/frames';
 import type { Reader } from './readers';
@@ -53,24 +53,13 @@ export function createHub<Syncs extends Synchronisers>(synchronisers: Syncs): Hu
       const known = frames.get(frame.type);
       return ((known ? known.read(frame) : frame) ?? null) as Frame | null;
     },
-    // A handler that throws must not keep the frame from the other synchronisers.
     offer(frame) {
       for (const [name, sync] of frames.get(frame.type)?.heardBy ?? []) {
-        try {
-          sync.handle(frame);
-        } catch (error) {
-          logFault(`[gateway] handler ${name} failed on ${frame.type}`, error);
-        }
+        attempt(`[gateway] handler ${name} failed on ${frame.type}`, () => sync.handle(frame));
       }
     },
     reset() {
-      for (const [name, sync] of named) {
-        try {
-          sync.reset();
-        } catch (error) {
-          logFault(`[gateway] reset of ${name} failed`, error);
-        }
-      }
+      for (const [name, sync] of named) attempt(`[gateway] reset of ${name} failed`, () => sync.reset());
     },
     restoreOutbox(entries) {
       for (const [, sync] of named) sync.restoreOutbox?.(entries);

@@ -24,3 +24,12 @@ export function logFault(where: string, error: unknown): void {
   log.error(fault);
   hear(fault);
 }
+
+/** Runs the work. An error is only logged, as `fault`, so that whatever comes next has its turn. */
+export function attempt(fault: string, work: () => void): void {
+  try {
+    work();
+  } catch (error) {
+    logFault(fault, error);
+  }
+}

@@ -1,4 +1,4 @@
-import { logFault } from './faults';
+import { attempt } from './faults';
 
 export interface Listeners<T> {
   /** Gives the function that stops it. */
@@ -21,12 +21,7 @@ export function createListeners<T>(): Listeners<T> {
     },
     call(value) {
       for (const entry of [...entries]) {
-        if (!entries.has(entry)) continue;
-        try {
-          entry.listener(value);
-        } catch (error) {
-          logFault('[platform] a listener failed', error);
-        }
+        if (entries.has(entry)) attempt('[platform] a listener failed', () => entry.listener(value));
       }
     },
     get size() {

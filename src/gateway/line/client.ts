@@ -1,5 +1,5 @@
 import type { Cancel, Clock } from '../../platform/clock';
-import { logFault } from '../../platform/faults';
+import { attempt } from '../../platform/faults';
 import { log } from '../../platform/log';
 import type { SocketOpener } from '../../platform/network/socket';
 import { MAX_FRAME_BYTES } from '../../vocabulary/limits';
@@ -216,11 +216,7 @@ export class GatewayClient implements LiveClient {
   }
 
   private deliver(frame: Frame): void {
-    try {
-      this.onMessage(frame);
-    } catch (error) {
-      logFault(`[gateway] handling a ${frame.type} frame failed`, error);
-    }
+    attempt(`[gateway] handling a ${frame.type} frame failed`, () => this.onMessage(frame));
   }
 
   /** Adds the entries that an earlier run of the app saved. */

@@ -1,5 +1,5 @@
 import type { Cancel, Clock } from '../../platform/clock';
-import { logFault } from '../../platform/faults';
+import { attempt } from '../../platform/faults';
 import { log } from '../../platform/log';
 import type { SocketOpener } from '../../platform/network/socket';
 import { arrival } from '../../state/batchedUpdates';
@@ -84,14 +84,6 @@ interface Build {
 function signOutReasonFor(rejection: string): SignOutReason | null {
   if (rejection === 'session-expired') return 'expired';
   return rejection.startsWith('session-') ? 'revoked' : null;
-}
-
-function attempt(what: string, work: () => void): void {
-  try {
-    work();
-  } catch (error) {
-    logFault(what, error);
-  }
 }
 
 /** The result of one of the adapter's methods; undefined, and so left out of the hello, when it fails. */

@@ -1,7 +1,7 @@
 import type { Frame } from '../../gateway/contracts';
 import { ReconnectingSocket } from '../../gateway/line/reconnectingSocket';
 import { type Clock, pause, systemClock } from '../../platform/clock';
-import { logFault } from '../../platform/faults';
+import { attempt } from '../../platform/faults';
 import { log } from '../../platform/log';
 import { openSocket, type SocketOpener } from '../../platform/network/socket';
 
@@ -94,10 +94,6 @@ export class SignalingClient {
     }
     // Each connection brings dozens of ICE candidates.
     if (frame.type !== 'ice') log.info(`[signaling] recv ${frame.type}`);
-    try {
-      this.onMessage(frame);
-    } catch (error) {
-      logFault(`[signaling] handling “${frame.type}” failed`, error);
-    }
+    attempt(`[signaling] handling “${frame.type}” failed`, () => this.onMessage(frame));
   }
 }
