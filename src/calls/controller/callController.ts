@@ -50,13 +50,12 @@ export function createCallController(gateway: Gateway, invites: CallInvites, hos
     friend: RequestEntry,
     roomId: string,
     log: Pick<LiveCallLog, 'direction' | 'kind' | 'joined'>,
-    phase: 'active' | 'ringing-out' = 'active',
     onEmpty?: () => void,
   ) =>
     call.begin({
       roomId,
       onEmpty,
-      about: { phase, withFriend: friend },
+      about: { withFriend: friend },
       log: { ...log, withUserId: friend.userId },
       sayLeave: () => invites.api.sendDmCallLeave(friend.userId),
     });
@@ -64,7 +63,7 @@ export function createCallController(gateway: Gateway, invites: CallInvites, hos
   async function place(friend: RequestEntry): Promise<void> {
     const { userId } = friend;
     const roomId = newId();
-    beginDirect(friend, roomId, { direction: 'outgoing', kind: 'voice' }, 'ringing-out');
+    beginDirect(friend, roomId, { direction: 'outgoing', kind: 'voice' });
     tryLine();
     const isLive = await gateway.awaitLive(LIVE_WAIT_MS);
     // This call may have ended meanwhile, and another begun.
@@ -79,7 +78,7 @@ export function createCallController(gateway: Gateway, invites: CallInvites, hos
 
   const joinDirect = (friend: RequestEntry, roomId: string, onEmpty?: () => void) =>
     batch(() => {
-      beginDirect(friend, roomId, { direction: 'outgoing', kind: 'voice', joined: true }, 'active', onEmpty);
+      beginDirect(friend, roomId, { direction: 'outgoing', kind: 'voice', joined: true }, onEmpty);
       invites.api.sendDmCallJoin(friend.userId, roomId);
     });
 

@@ -50,7 +50,7 @@ export interface RunningCallHosts extends Omit<RoomHosts, 'clock' | 'mediaStream
 export interface CallStart {
   readonly roomId: string;
   /** What kind of call it is, and with whom. */
-  readonly about: Partial<CallState>;
+  readonly about: Partial<Pick<CallState, 'withFriend' | 'voiceChannel' | 'groupCall'>>;
   /** Only for a call between two people. */
   readonly log?: Omit<LiveCallLog, 'roomId' | 'metAt' | 'talkingSince' | 'group'>;
   /** Tells the server that this device has left the call. */
@@ -169,9 +169,10 @@ export class RunningCall {
     this.hosts.notices.dismiss();
     this.started = start;
     this.liveLog = log ? { ...log, roomId, metAt: null, talkingSince: null, group: false } : null;
+    const rings = this.liveLog !== null && !cameSecond(this.liveLog);
     batch(() => {
-      this.store.set({ ...NO_CALL, phase: 'active', ...about });
-      if (this.state.phase === 'ringing-out') {
+      this.store.set({ ...NO_CALL, phase: rings ? 'ringing-out' : 'active', ...about });
+      if (rings) {
         this.invitation = 'waiting';
         this.ringOut.start(RING_OUT_MS);
       }
