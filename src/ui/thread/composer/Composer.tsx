@@ -116,7 +116,7 @@ function OpenComposer({ model }: { readonly model: ComposerModel }) {
             view={view}
             tried={composer.tried}
             status={slash.status}
-            onPick={(row) => view.mode === 'pick' && model.pickCommand(row, view)}
+            onPick={model.pickCommand}
             onChoice={(choice) => view.mode === 'args' && model.pickChoice(choice, view)}
             onDismissList={model.dismissSuggestions}
             onDismissStatus={slash.dismissStatus}

@@ -28,11 +28,11 @@ import { emojiDrawerBack } from './emojiDrawer';
 import { insertAtCaret } from './fieldText';
 import { applyMentionPick, detectMentionQuery, mentionKey } from './mentionPicks';
 import {
+  detectSlashToken,
   type SlashArgsView,
   type SlashChoiceRow,
   type SlashEntry,
   type SlashPickRow,
-  type SlashPickView,
   type SlashViewState,
   slashApplyChoice,
   slashPickText,
@@ -77,8 +77,10 @@ export class ComposerModel implements ComposerPort {
     return true;
   };
 
-  pickCommand = ({ entry }: SlashPickRow, { token }: SlashPickView): void => {
-    const { text } = this.field.store.get();
+  pickCommand = ({ entry }: SlashPickRow): void => {
+    const { text, selection } = this.field.store.get();
+    const token = detectSlashToken(text, selection.end);
+    if (!token) return;
     const { name, options = [] } = entry.command;
     if (options.length === 0 && text.trim() === `/${name}`) {
       void this.invoke(entry, []);
@@ -189,7 +191,7 @@ export class ComposerModel implements ComposerPort {
         void this.invoke(submit.entry, submit.args);
         break;
       case 'pick':
-        this.pickCommand(submit.row, submit.view);
+        this.pickCommand(submit.row);
         break;
       case 'save':
         this.edits.save();

@@ -47,7 +47,7 @@ export interface ChosenCommand {
   readonly name: string;
 }
 
-export interface SlashPickView {
+interface SlashPickView {
   readonly mode: 'pick';
   readonly token: SlashToken;
   readonly rows: readonly SlashPickRow[];

@@ -13,7 +13,6 @@ import {
   NO_SLASH_VIEW,
   type SlashEntry,
   type SlashPickRow,
-  type SlashPickView,
   type SlashViewState,
   slashPicksOnSubmit,
   slashView,
@@ -45,7 +44,7 @@ export type Submit =
   /** The text or caption is a command whose bot has left. */
   | { readonly kind: 'gone'; readonly command: string; readonly as: 'text' | 'media' }
   | { readonly kind: 'invoke'; readonly entry: SlashEntry; readonly args: readonly CommandArg[] }
-  | { readonly kind: 'pick'; readonly row: SlashPickRow; readonly view: SlashPickView };
+  | { readonly kind: 'pick'; readonly row: SlashPickRow };
 
 export function submitOf(
   composer: ComposerText,
@@ -60,7 +59,7 @@ export function submitOf(
     return parse.args ? { kind: 'invoke', entry, args: parse.args } : { kind: 'refused' };
   }
   const row = view.mode === 'pick' ? view.rows[0] : undefined;
-  if (view.mode === 'pick' && row && slashPicksOnSubmit(row, view.token)) return { kind: 'pick', row, view };
+  if (view.mode === 'pick' && row && slashPicksOnSubmit(row, view.token)) return { kind: 'pick', row };
   if (textBudget(text, textCap).over > 0) return { kind: 'none' };
   if (edit) return { kind: canSaveEdit(edit, text) ? 'save' : 'none' };
   const kind = sendPlan({ text, ...media });

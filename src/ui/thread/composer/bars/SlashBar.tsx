@@ -1,7 +1,6 @@
-import { memo, useCallback } from 'react';
+import { memo } from 'react';
 import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
 import type { CommandStatus } from '../../../../gateway/chats/commandSync';
-import { useLatest } from '../../../../state/hooks/useLatest';
 import { commandUsage, optionTypeLabel } from '../../../../vocabulary/chat/botCommands';
 import { keepsFieldFocus } from '../../../browserProps';
 import { Avatar } from '../../../controls/Avatar';
@@ -20,6 +19,7 @@ interface SlashBarProps {
   /** The person has tried to send the command, but its options didn't allow it. */
   readonly tried: boolean;
   readonly status?: CommandStatus;
+  /** Always the same function: for another one, every row would be drawn again. */
   readonly onPick: (row: SlashPickRow) => void;
   readonly onChoice: (choice: SlashChoiceRow) => void;
   readonly onDismissList: () => void;
@@ -72,8 +72,6 @@ interface PickListProps {
 }
 
 function PickList({ rows, onPick, onDismiss }: PickListProps) {
-  const latestPick = useLatest(onPick);
-  const pick = useCallback((row: SlashPickRow) => latestPick.current(row), [latestPick]);
   return (
     <View style={[composerBar, styles.bar]}>
       <View style={styles.head}>
@@ -90,7 +88,7 @@ function PickList({ rows, onPick, onDismiss }: PickListProps) {
         style={styles.list}
       >
         {rows.map((row) => (
-          <PickRow key={`${row.entry.botId}:${row.entry.command.name}`} {...row} onPick={pick} />
+          <PickRow key={`${row.entry.botId}:${row.entry.command.name}`} {...row} onPick={onPick} />
         ))}
       </ScrollView>
     </View>
