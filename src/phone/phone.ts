@@ -204,11 +204,7 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
       onChangeLost: tellOfLost,
       onChangeInDoubt: () => notices.showNotice(MAY_HAVE_HAPPENED),
     });
-  const inputs = {
-    adapter: adapterFor(session.get().serverUrl),
-    syncs: areas,
-    onAuth: session.onGatewayAuth,
-  };
+  const inputs = { adapterFor, syncs: areas, onAuth: session.onGatewayAuth };
   const connection = createGatewayConnection(channel, inputs, { clock, openSocket });
   const gateway = createMobileGateway({ ...account, areas, connection });
   const connections = createStore(0);
@@ -282,10 +278,7 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
       push.followPermission,
       ...updates.services,
     ],
-    connect(serverUrl, authEpoch) {
-      inputs.adapter = adapterFor(serverUrl);
-      connection.connect(serverUrl, authEpoch);
-    },
+    connect: connection.connect,
     disconnect() {
       connection.dispose();
       areas.dispose();

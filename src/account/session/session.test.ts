@@ -109,12 +109,12 @@ test('a session that is ended elsewhere ends here, and its connection can’t br
   await settle();
   await session.login('a@b.c', 'x');
   const inputs = {
-    adapter: {
+    adapterFor: () => ({
       getSessionToken: () => session.getSessionToken(url),
       onSessionToken: (token: string) => session.storeRotatedToken(token, url),
       platform: 'android',
       stunServers: [],
-    },
+    }),
     syncs: createHub({}),
     onAuth: vi.fn(session.onGatewayAuth),
   };

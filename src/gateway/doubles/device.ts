@@ -54,7 +54,7 @@ export function startDevice<More extends Synchronisers = Record<never, never>>(
   };
   const engine = createGatewayConnection(
     channel,
-    { adapter, syncs: hub, onAuth },
+    { adapterFor: () => adapter, syncs: hub, onAuth },
     { clock, openSocket: openNodeSocket },
   );
   engine.connect(url, 1);

@@ -36,7 +36,12 @@ function setUp(adapter: Partial<GatewayAdapter> = {}) {
   const engine = createGatewayConnection(
     channel,
     {
-      adapter: { getSessionToken: async () => 'token', platform: 'web', stunServers: [STUN], ...adapter },
+      adapterFor: () => ({
+        getSessionToken: async () => 'token',
+        platform: 'web',
+        stunServers: [STUN],
+        ...adapter,
+      }),
       syncs,
       onAuth: (self, reason) => events.push(self ? `in ${self.id}` : `out ${reason}`),
     },

@@ -25,11 +25,11 @@ import { connectionSends } from './sends';
 /** How long presence still counts as current after the connection is lost. */
 const PRESENCE_LIVE_GRACE_MS = 3000;
 
-/** The connection reads these fields at each use, so that they can be replaced at any time. */
-export interface ConnectionInputs {
-  adapter: GatewayAdapter;
-  syncs: ConnectionSyncs;
-  onAuth: OnGatewayAuth;
+interface ConnectionInputs {
+  /** What the phone supplies to the connections with this server. */
+  readonly adapterFor: (serverUrl: string) => GatewayAdapter;
+  readonly syncs: ConnectionSyncs;
+  readonly onAuth: OnGatewayAuth;
 }
 
 export interface ConnectionHost {
@@ -74,6 +74,7 @@ export interface GatewayConnectionEngine extends Readable<GatewayConnection> {
 /** One gateway client and what is known of it, until it is torn down. */
 interface Build {
   readonly client: GatewayClient;
+  readonly adapter: GatewayAdapter;
   /** Rises with each socket, so that a slow hello never goes out on the next one. */
   opening: number;
   signedOutByServer: boolean;
@@ -95,7 +96,7 @@ async function readOr(read: () => unknown): Promise<unknown> {
   }
 }
 
-async function buildHello({ adapter, syncs }: ConnectionInputs): Promise<Frame> {
+async function buildHello(adapter: GatewayAdapter, syncs: ConnectionSyncs): Promise<Frame> {
   const appVersion = await readOr(() => adapter.getAppVersion?.());
   const sessionToken = await readOr(() => adapter.getSessionToken());
   const deviceLabel = await readOr(() => adapter.getDeviceLabel?.());
@@ -123,7 +124,7 @@ async function buildHello({ adapter, syncs }: ConnectionInputs): Promise<Frame> 
  */
 export function createGatewayConnection(
   channel: GatewayChannel,
-  inputs: ConnectionInputs,
+  { adapterFor, syncs, onAuth }: ConnectionInputs,
   { clock, openSocket }: ConnectionHost,
 ): GatewayConnectionEngine {
   const store = createStore<ConnectionState>({
@@ -166,7 +167,8 @@ export function createGatewayConnection(
   }
 
   function start(serverUrl: string): void {
-    const { outbox } = inputs.adapter;
+    const adapter = adapterFor(serverUrl);
+    const { outbox, onChangeKept, onChangeLost, onChangeInDoubt } = adapter;
     const client = new GatewayClient({
       url: serverUrl,
       clock,
@@ -175,11 +177,11 @@ export function createGatewayConnection(
       unheard: channel.unheard,
       outboxStore: outbox,
       onOutboxDrop: (entries) => reportDropped(own, entries),
-      onChangeKept: () => inputs.adapter.onChangeKept?.(),
-      onChangeLost: () => inputs.adapter.onChangeLost?.(),
-      onChangeInDoubt: () => inputs.adapter.onChangeInDoubt?.(),
+      onChangeKept,
+      onChangeLost,
+      onChangeInDoubt,
     });
-    const own: Build = { client, opening: 0, signedOutByServer: false, outboxOpened: false };
+    const own: Build = { client, adapter, opening: 0, signedOutByServer: false, outboxOpened: false };
     build = own;
     channel.gwRef.current = client;
     patch(store, { updateRequired: null });
@@ -195,11 +197,9 @@ export function createGatewayConnection(
 
   function reportDropped(own: Build, entries: readonly OutboxEntry[]): void {
     if (build === own) {
-      attempt('[gateway] marking dropped sends failed', () =>
-        batch(() => inputs.syncs.outboxDropped(entries)),
-      );
+      attempt('[gateway] marking dropped sends failed', () => batch(() => syncs.outboxDropped(entries)));
     }
-    attempt('[gateway] reporting dropped sends failed', () => inputs.adapter.onOutboxDrop?.(entries));
+    attempt('[gateway] reporting dropped sends failed', () => own.adapter.onOutboxDrop?.(entries));
   }
 
   /** Called after sign-in: only then is it known whose saved outbox may be opened. */
@@ -207,7 +207,7 @@ export function createGatewayConnection(
     own.outboxOpened = true;
     let saved: readonly OutboxEntry[] = [];
     try {
-      saved = (await inputs.adapter.outbox?.open(userId)) ?? [];
+      saved = (await own.adapter.outbox?.open(userId)) ?? [];
     } catch {
       // Texts written since then go out all the same, and the next sign-in tries to read the saved ones again.
       own.outboxOpened = false;
@@ -220,9 +220,7 @@ export function createGatewayConnection(
   function resumeSends({ client }: Build): void {
     const { openSends } = client;
     if (openSends.length > 0) {
-      attempt('[gateway] showing restored sends failed', () =>
-        batch(() => inputs.syncs.restoreOutbox(openSends)),
-      );
+      attempt('[gateway] showing restored sends failed', () => batch(() => syncs.restoreOutbox(openSends)));
     }
     client.flushOutbox();
   }
@@ -230,7 +228,7 @@ export function createGatewayConnection(
   async function sayHello(own: Build): Promise<void> {
     own.opening++;
     const { opening } = own;
-    const hello = await buildHello(inputs);
+    const hello = await buildHello(own.adapter, syncs);
     if (build === own && own.opening === opening) own.client.send(hello);
   }
 
@@ -239,7 +237,7 @@ export function createGatewayConnection(
     const signedOut = own.signedOutByServer && channel.selfIdRef.current === null;
     if (signedOut && !SIGNED_OUT_TYPES.has(received.type)) return;
     // The frame may be of any type; those that the `switch` doesn't know go on to `offer`.
-    const frame = inputs.syncs.read(received) as (Frame & ConnectionFrame) | null;
+    const frame = syncs.read(received) as (Frame & ConnectionFrame) | null;
     if (!frame) {
       log.warn(`[gateway] a ${received.type} frame lacks what it needs`);
       return;
@@ -265,7 +263,7 @@ export function createGatewayConnection(
         return;
       case 'update-available':
         log.info(`[gateway] update-available v${frame.version} — checking now`);
-        inputs.adapter.onUpdateAvailable?.(frame.version);
+        own.adapter.onUpdateAvailable?.(frame.version);
         return;
       case 'features-update':
         patch(store, { features: keepFeatures(store.get().features, frame.features) });
@@ -276,11 +274,11 @@ export function createGatewayConnection(
         announceAuth(frame.self);
         break;
     }
-    inputs.syncs.offer(frame);
+    syncs.offer(frame);
   }
 
   function announceAuth(self: SelfUser | null, reason?: SignOutReason): void {
-    attempt('[gateway] announcing the account failed', () => inputs.onAuth(self, reason));
+    attempt('[gateway] announcing the account failed', () => onAuth(self, reason));
   }
 
   function authenticate(own: Build, frame: Frame & ConnectionFrames['auth-ok']): void {
@@ -296,8 +294,8 @@ export function createGatewayConnection(
     setAuthed(true);
     announceAuth(self);
     own.client.send({ type: 'turn-request' });
-    inputs.syncs.offer(frame);
-    if (inputs.adapter.outbox && !own.outboxOpened) void openOutbox(own, self.id);
+    syncs.offer(frame);
+    if (own.adapter.outbox && !own.outboxOpened) void openOutbox(own, self.id);
     else resumeSends(own);
   }
 
@@ -320,15 +318,13 @@ export function createGatewayConnection(
     // Unless the session was revoked, the saved texts stay for the same person's next sign-in.
     if (reason === 'revoked') own.client.clearOutbox();
     else own.client.leaveOutbox();
-    inputs.syncs.reset();
+    syncs.reset();
     announceAuth(null, reason);
   }
 
   async function keepRotatedToken(own: Build, token: string): Promise<void> {
-    const { adapter } = inputs;
-    if (!adapter.onSessionToken) return;
     try {
-      const kept = await adapter.onSessionToken(token);
+      const kept = await own.adapter.onSessionToken?.(token);
       if (kept && build === own) own.client.send({ type: 'session-token-ack' });
     } catch {
       // No acknowledgement is sent, so the server goes on accepting the old token.
@@ -347,7 +343,7 @@ export function createGatewayConnection(
   const api = apiOf(
     store,
     {
-      getIceServers: () => [...inputs.adapter.stunServers, ...turnServers],
+      getIceServers: () => [...(build?.adapter.stunServers ?? []), ...turnServers],
       getSessionId: () => sessionId,
       holdsChanges: () => build?.client.holdsChanges ?? false,
       verifyLiveness: () => build?.client.verifyLiveness(),
@@ -366,7 +362,7 @@ export function createGatewayConnection(
       target = { serverUrl, authEpoch };
       batch(() => {
         tearDown();
-        inputs.syncs.reset();
+        syncs.reset();
         forgetAccount();
         if (serverUrl) start(serverUrl);
       });
