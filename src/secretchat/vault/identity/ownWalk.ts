@@ -119,11 +119,7 @@ export class OwnWalk {
     this.#start = this.#startPin();
     this.#took = this.#takeAsked() || this.#takeRetired((entry) => this.#pageLists(entry));
     if (this.#took) this.#start = undefined;
-    this.#walked = this.#walk(
-      this.#start ?? null,
-      this.page,
-      this.#took ? undefined : this.#record.ownCarried,
-    );
+    this.#walked = this.#walk(this.#start, this.page, this.#took ? undefined : this.#record.ownCarried);
     if (this.#took) this.#keepOldRosters();
     else
       this.#took =
@@ -264,7 +260,6 @@ export class OwnWalk {
       ...idsOf(pin),
     ]);
     this.#record = withoutPending(this.#record);
-    this.#acceptChange();
     return true;
   }
 
@@ -279,7 +274,6 @@ export class OwnWalk {
     if (!entry) return false;
     this.#adopt({ heldOwnPin: undefined }, [sdIdOf(entry), ...idsOf(pin)]);
     this.#takeEntry(entry);
-    this.#acceptChange();
     return true;
   }
 
