@@ -63,6 +63,19 @@ test('an offer that leads to no connection is repeated three times, by one side 
   expect(polite.clock.pending).toBe(0);
 });
 
+test('what stays connecting is negotiated anew, but not while a slow line may still get there', async () => {
+  const { link, become, since } = createLink();
+  link.connection.onNegotiationNeeded?.();
+  await since();
+  Object.assign(link.connection, { signalingState: 'stable' });
+  await since(4000);
+  become('connecting');
+  expect(await since(19_999)).toEqual([]);
+  expect(await since(1)).toEqual([...RESTART(1), 'offer']);
+  become('connected');
+  expect(await since(60_000)).toEqual([]);
+});
+
 test('a broken connection restarts ICE with fresh relay servers, after giving a short gap the time to close', async () => {
   const { become, since } = createLink();
   become('connected');

@@ -12,7 +12,11 @@ import type { VideoCodecPreference } from './codecPreference';
 import { enableOpusStereo, withoutSources } from './sdp';
 import type { ConnectionState } from './types';
 
-const CONNECT_WATCH_MS = 5000;
+/**
+ * How long a connection may stay in each state before the negotiation is repeated. Over a relay on a slow line,
+ * connecting may take 15 s, and repeating it sooner would make that twice as long.
+ */
+const CONNECT_WATCH_MS: Partial<Record<ConnectionState, number>> = { new: 5000, connecting: 20_000 };
 const MAX_CONNECT_ATTEMPTS = 3;
 const DISCONNECT_GRACE_MS = 6000;
 const MAX_REPAIRS = 3;
@@ -194,8 +198,8 @@ export class PeerLink {
       this.stopGrace?.();
       this.stopGrace = null;
     }
+    this.watchConnect();
     if (state === 'connected') {
-      this.stopConnectWatch?.();
       this.connectAttempts = 0;
       this.repairs = 0;
     } else if (state === 'failed') this.restartIce();
@@ -220,18 +224,25 @@ export class PeerLink {
   }
 
   private watchConnect(): void {
-    this.stopConnectWatch = this.hosts.clock.setTimer(CONNECT_WATCH_MS, () => {
-      if (this.connection.connectionState !== 'new' || this.connectAttempts >= MAX_CONNECT_ATTEMPTS) return;
-      if (!this.options.isPolite) void this.run(() => this.recover());
+    this.stopConnectWatch?.();
+    const state = this.connection.connectionState;
+    const patience = CONNECT_WATCH_MS[state];
+    if (this.options.isPolite || patience === undefined) return;
+    this.stopConnectWatch = this.hosts.clock.setTimer(patience, () => {
+      if (this.connectAttempts >= MAX_CONNECT_ATTEMPTS) return;
+      void this.run(() => this.recover(state));
       this.watchConnect();
     });
   }
 
-  /** Repeats the negotiation, as an offer or an answer may have been lost on its way through the room. */
-  private async recover(): Promise<void> {
-    if (this.connection.connectionState !== 'new') return;
+  /**
+   * Repeats the negotiation, as an offer or an answer may have been lost on its way through the room. When both people
+   * rejoin at the same moment, the answer may also have been meant for the connection that was here before this one.
+   */
+  private async recover(stuckIn: ConnectionState): Promise<void> {
+    if (this.connection.connectionState !== stuckIn) return;
     this.connectAttempts++;
-    this.warn(`stuck in 'new'; recovery attempt ${this.connectAttempts}`);
+    this.warn(`stuck in '${stuckIn}'; recovery attempt ${this.connectAttempts}`);
     if (this.connection.signalingState === 'stable') {
       this.restartIce();
       await this.describe();
