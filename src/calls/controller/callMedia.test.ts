@@ -285,4 +285,18 @@ describe('the others', () => {
     for (const id of ['p4', 'p5']) come(id);
     expect([connect('p4'), connect('p5')]).toEqual(Array(2).fill(['p1', 'p3', 'p4', 'p5']));
   });
+
+  test('are shown as soon as they can listen, even if the room has told that they left', () => {
+    device.call.joinGroupCall({ id: 'g', roomId: 'r' });
+    const { callbacks } = device.mesh;
+    const shown = () => [...device.call.participants.values()];
+    device.meet('p1', 'ann');
+    callbacks.onPeerState('p1', { videoOn: false, micOn: true, cameraOn: false, sharing: null });
+    callbacks.onPeerReconnecting('p1', 'restart', 'ann');
+    callbacks.onPeerLeft('p1', 'ann');
+    callbacks.onPeerConnectionState('p1', 'connecting');
+    expect(shown()).toEqual([]);
+    callbacks.onPeerConnectionState('p1', 'connected');
+    expect(shown()).toMatchObject([{ name: 'ann', videoOff: true, connState: 'connected' }]);
+  });
 });

@@ -56,8 +56,8 @@ function withoutDoubles(people: People): People {
 /** Everybody else in one room. */
 export class Participants {
   private people: People = new Map();
-  /** Peers who have left: late reports about them must not bring them back. */
-  private readonly gone = new Set<string>();
+  /** Peers who have left, as they were last: late reports about them must not bring them back. */
+  private readonly gone = new Map<string, CallParticipant>();
 
   constructor(private readonly show: (people: People) => void) {}
 
@@ -80,7 +80,8 @@ export class Participants {
   }
 
   leave(id: string): void {
-    this.gone.add(id);
+    const person = this.people.get(id) ?? this.gone.get(id) ?? unknownPerson(id);
+    this.gone.set(id, { ...person, ...NO_STREAMS });
     this.set(withoutKey(this.people, id));
   }
 
@@ -101,6 +102,12 @@ export class Participants {
   }
 
   setConnection(id: string, connState: ConnectionState): void {
+    // Who is connected can listen. So they are shown, even if the room has told that they aren't there.
+    const returning = connState === 'connected' && this.gone.get(id);
+    if (returning) {
+      this.gone.delete(id);
+      this.report(id, returning);
+    }
     if (this.people.has(id)) this.report(id, { ...(BROKEN.has(connState) ? NO_STREAMS : {}), connState });
   }
 

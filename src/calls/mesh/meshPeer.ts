@@ -55,12 +55,10 @@ export class MeshPeer {
     this.control.onInput = (message) => callbacks.onControlInput?.(id, message);
     this.control.onEnd = () => callbacks.onControlRevoke?.(id, this.name);
 
-    let hasFailed = false;
     this.link.onStateChange = (state) => {
       callbacks.onPeerConnectionState(id, state);
-      // The streams of a failed connection were taken off the screen, and the browser won't announce them again.
-      if (state === 'connected' && hasFailed) this.media.tellStreams();
-      hasFailed = state === 'failed' || (hasFailed && state !== 'connected');
+      // They may have been taken off the screen, or not been shown yet, and the browser won't announce them again.
+      if (state === 'connected') this.media.tellStreams();
     };
     this.link.onOfferTaken = (isFirst) => this.bind(isFirst);
     this.link.findUnsent = () => this.media.findUnsent();
