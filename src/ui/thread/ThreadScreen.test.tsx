@@ -226,6 +226,14 @@ test('an open conversation follows a change of the phone’s time zone', async (
   await expect.element(page.getByText('17:46')).toBeVisible();
 });
 
+test('the messages stand still while somebody types', async () => {
+  const thread = await open({ history: { messages: [sampleMessage(0, { body: 'Who has the key?' })] } });
+  const top = () => page.getByText('Who has the key?').element().getBoundingClientRect().top;
+  const before = top();
+  await thread.set({ people: { typingNames: ['Ivo'] } });
+  expect(top()).toBe(before);
+});
+
 test('unsent messages show their state, and can be sent again or discarded', async () => {
   const retry = vi.fn();
   const discard = vi.fn();

@@ -25,12 +25,15 @@ export const ComposerArea = memo(function ComposerArea({ block }: { readonly blo
   );
 });
 
+/** A line of ordinary spaces has no height in the browser. */
+const NO_BREAK_SPACE = '\u00A0';
+
 /** Keeps its height while nobody is typing, so that nothing moves. */
 function TypingLine() {
   const names = useConversation(({ people }) => people.typingNames);
   return (
     <Text aria-hidden={names.length === 0} numberOfLines={1} testID="thread-typing" style={styles.typing}>
-      {typingLabel(names) || ' '}
+      {typingLabel(names) || NO_BREAK_SPACE}
     </Text>
   );
 }
