@@ -12,12 +12,12 @@ test('a sheet or dialog that opens under a finger ignores presses that were not 
   flow,
 }) => {
   const ada = await flow.signedIn('ada');
+  await flow.signedIn('ben');
   const finger = await fingerOn(ada);
   await open(ada, 'Ben');
   await say(ada, 'Held');
-  await shown(ada, 'Held').waitFor();
-  // The message moves once more when this line goes.
-  await shown(ada, 'Sending…').waitFor({ state: 'detached' });
+  // Only a message that the server has stored has actions.
+  await shown(ada, 'Delivered').waitFor();
   await finger.down(shown(ada, 'Held'));
   await ada.getByRole('dialog', { name: 'Message actions' }).waitFor();
   await finger.up();

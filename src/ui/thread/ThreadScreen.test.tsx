@@ -1,6 +1,8 @@
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { cdp, page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import { systemClock } from '../../platform/clock';
+import { ConnectionWaitContext } from '../controls/connectionWait';
 import {
   type ConversationChange,
   sampleConversation,
@@ -226,12 +228,35 @@ test('an open conversation follows a change of the phone’s time zone', async (
   await expect.element(page.getByText('17:46')).toBeVisible();
 });
 
-test('the messages stand still while somebody types', async () => {
-  const thread = await open({ history: { messages: [sampleMessage(0, { body: 'Who has the key?' })] } });
-  const top = () => page.getByText('Who has the key?').element().getBoundingClientRect().top;
-  const before = top();
-  await thread.set({ people: { typingNames: ['Ivo'] } });
-  expect(top()).toBe(before);
+test('the messages stand still while a new one is confirmed and read, and while somebody types', async () => {
+  const ts = Date.now();
+  const first = sampleMessage(0, { fromUserId: 'me', body: 'Who has the key?', ts });
+  const second = sampleMessage(1, { fromUserId: 'me', body: 'Found it', ts: ts + 1 });
+  const seenAt = ({ id }: typeof first) => ({
+    seenBy: [{ userId: 'ivo', displayName: 'Ivo' }],
+    seenByAt: id,
+  });
+  // A chat of two people also has a line that says whether the newest message has arrived.
+  const thread = await open({
+    history: { messages: [first] },
+    people: { ...seenAt(first), senderAuthor: undefined },
+  });
+  vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] });
+  const topAfter = async (change: ConversationChange) => {
+    const done = thread.set(change);
+    // As on a slow line
+    vi.advanceTimersByTime(900);
+    await done;
+    await new Promise(requestAnimationFrame);
+    return page.getByText('Who has the key?').element().getBoundingClientRect().top;
+  };
+  const send = { conversation: 'crew', queuedAt: Date.now(), nonce: 'a', body: second.body };
+  const top = await topAfter({ unsent: { sends: [send] } });
+  const confirmed = { unsent: { sends: [] }, history: { messages: [first, second] } };
+  expect(await topAfter({ ...confirmed, people: { seenBy: [], seenByAt: undefined } })).toBe(top);
+  expect(await topAfter({ people: { receipt: 'Delivered' } })).toBe(top);
+  expect(await topAfter({ people: seenAt(second) })).toBe(top);
+  expect(await topAfter({ people: { typingNames: ['Ivo'] } })).toBe(top);
 });
 
 test('unsent messages show their state, and can be sent again or discarded', async () => {
@@ -256,6 +281,31 @@ test('unsent messages show their state, and can be sent again or discarded', asy
   await page.getByRole('button', { name: 'Discard refused' }).click();
   expect(page.getByText('Try again').elements()).toHaveLength(1);
   expect([retry.mock.calls, discard.mock.calls]).toEqual([[['b']], [['c']]]);
+});
+
+test('an unsent message says at once that the connection is missing, and has a screen reader say that it failed', async () => {
+  const conversation = sampleConversation({ history: { messages: sampleMessages(0, 3) } });
+  const thread = (isOffline: boolean) => (
+    <ConnectionWaitContext value={isOffline}>
+      <ThreadScreen conversation={conversation} onBack={() => {}} />
+    </ConnectionWaitContext>
+  );
+  const view = await render(thread(false));
+  await pause(100);
+  // All this happens sooner than any delay.
+  vi.spyOn(systemClock, 'setTimer').mockReturnValue(() => {});
+  const send = { conversation: 'crew', queuedAt: Date.now(), nonce: 'a', body: 'On my way' };
+  conversation.set({ unsent: { sends: [send] } });
+  const state = page.getByText('Sending…');
+  await expect.element(state).toBeInTheDocument();
+  // Screen readers skip a live region that appears together with its text.
+  const line = state.element();
+  await view.rerender(thread(true));
+  await expect.element(page.getByText('Waiting for connection…')).toBeInViewport();
+  conversation.set({ unsent: { sends: [{ ...send, failed: 'timeout' }] } });
+  await expect
+    .poll(() => [line.ariaLive, line.textContent])
+    .toEqual(['polite', expect.stringMatching(/^Couldn't send/)]);
 });
 
 test('the menu opens the pinned messages, and one of them is jumped to', async () => {

@@ -4,6 +4,7 @@ import { typingLabel } from '../../../vocabulary/people/presence';
 import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
+import { StillLine } from '../StillLine';
 import { useConversation, useThreadState } from '../threadContext';
 import { Composer } from './Composer';
 import { useComposerLift } from './composerLift';
@@ -25,16 +26,12 @@ export const ComposerArea = memo(function ComposerArea({ block }: { readonly blo
   );
 });
 
-/** A line of ordinary spaces has no height in the browser. */
-const NO_BREAK_SPACE = '\u00A0';
-
-/** Keeps its height while nobody is typing, so that nothing moves. */
 function TypingLine() {
   const names = useConversation(({ people }) => people.typingNames);
   return (
-    <Text aria-hidden={names.length === 0} numberOfLines={1} testID="thread-typing" style={styles.typing}>
-      {typingLabel(names) || NO_BREAK_SPACE}
-    </Text>
+    <StillLine testID="thread-typing" style={styles.typing}>
+      {typingLabel(names)}
+    </StillLine>
   );
 }
 

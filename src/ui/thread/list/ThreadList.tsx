@@ -5,13 +5,15 @@ import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
 import { useUpload } from '../attach/useUpload';
+import type { Conversation } from '../conversation';
 import { LIST_PAD_H } from '../row/measures';
 import { RowButton } from '../row/RowButton';
+import { StillLine } from '../StillLine';
 import { useConversation, useThread } from '../threadContext';
 import { BottomList, type BottomListHandle } from './BottomList';
 import { useRowDrawing } from './drawRow';
 import { NoRows } from './NoRows';
-import { threadRowKey } from './threadRow';
+import { type ThreadRow, threadRowKey } from './threadRow';
 import { useSpokenNews } from './useSpokenNews';
 import { useThreadJump } from './useThreadJump';
 import { useThreadLifecycle } from './useThreadLifecycle';
@@ -28,6 +30,7 @@ export const ThreadList = memo(function ThreadList() {
   const drawRow = useRowDrawing();
   const receipt = useConversation(({ people }) => people.receipt);
   const isUploading = useUpload() !== null;
+  const hasPlace = mayHaveReceipt(conversation, rows[0]);
   const newestId = useConversation(({ history }) => history.messages.at(-1)?.id);
   const canReturn = useConversation(
     ({ history }) => history.hasMoreNewer && Boolean(history.returnToPresent),
@@ -44,7 +47,7 @@ export const ThreadList = memo(function ThreadList() {
           watched={isJumping ? undefined : newestId}
           onWatched={(key, inView) => patch(state, { newestInView: inView ? key : null })}
           // The receipt is about the newest message, which another one is about to replace during an upload.
-          footer={receipt !== undefined && !isUploading && <Receipt text={receipt} />}
+          footer={(receipt !== undefined || hasPlace) && <Receipt text={(!isUploading && receipt) || ''} />}
           onNearStart={() => {
             if (conversation.history.hasMore) conversation.history.loadOlder();
           }}
@@ -67,12 +70,18 @@ export const ThreadList = memo(function ThreadList() {
   );
 });
 
+/** Below an own message, the receipt has its place from the start. */
+const mayHaveReceipt = ({ selfUserId, people }: Conversation, newest: ThreadRow | undefined): boolean =>
+  !people.senderAuthor &&
+  (newest?.kind === 'msg' || (newest?.kind === 'pending' && newest.item.status !== 'failed')) &&
+  newest.item.fromUserId === selfUserId;
+
 const Receipt = ({ text }: { text: string }) => (
   // The line takes the width of the list, so that its text can stand at the end.
   <View>
-    <Text aria-live="polite" numberOfLines={1} testID="thread-receipt" style={styles.receipt}>
+    <StillLine aria-live="polite" testID="thread-receipt" style={styles.receipt}>
       {text}
-    </Text>
+    </StillLine>
   </View>
 );
 

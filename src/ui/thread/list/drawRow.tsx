@@ -18,6 +18,7 @@ import type { SeenByMember } from '../threadAuthors';
 import { useConversation, useConversationFields, useThread } from '../threadContext';
 import { DayDivider } from './DayDivider';
 import { type ThreadRow, threadRowKey } from './threadRow';
+import { useSeenMarks } from './useSeenMarks';
 
 /** Returns the function that draws a row. It stays the same function while no row would look different. */
 export function useRowDrawing(): (row: ThreadRow) => React.ReactElement {
@@ -25,10 +26,7 @@ export function useRowDrawing(): (row: ThreadRow) => React.ReactElement {
   const calls = useCallSurroundings();
   const fileActions = useFileActions();
   const running = useConversation(({ files }) => files?.running);
-  const { seenBy, seenByAt } = useConversationFields(({ people }) => ({
-    seenBy: people.seenBy,
-    seenByAt: people.seenByAt,
-  }));
+  const { seenBy, seenByAt } = useSeenMarks();
   return useCallback(
     (row) => {
       const key = threadRowKey(row);

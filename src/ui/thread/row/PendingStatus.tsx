@@ -1,9 +1,16 @@
+import { View } from 'react-native';
+import { useOverdue } from '../../../state/hooks/useOverdue';
+import { useConnectionWait } from '../../controls/connectionWait';
+import { createStyles } from '../../createStyles';
 import { takeBack } from '../attach/takeBack';
 import type { PendingThreadRow } from '../list/unsentRows';
 import { useThread } from '../threadContext';
 import { RowButton } from './RowButton';
 import { RowStatus } from './RowStatus';
 import { snippetOf } from './snippet';
+
+/** On most lines, messages are sent by then. The list would only jump for a text that nobody has time to read. */
+const SLOW_MS = 2000;
 
 /** The state of an unsent message, below its bubble, with the buttons for a failed one. */
 export function PendingStatus({ send }: { readonly send: PendingThreadRow }) {
@@ -12,31 +19,39 @@ export function PendingStatus({ send }: { readonly send: PendingThreadRow }) {
   const { nonce, status, label, retryable, canTakeBack = false } = send;
   const hasFailed = status === 'failed';
   const snippet = snippetOf(send.body);
+  const isSending = status === 'sending';
+  const isSlow = useOverdue(isSending, SLOW_MS);
+  const isOffline = useConnectionWait();
   return (
-    <RowStatus label={label} hasFailed={hasFailed}>
-      {hasFailed && (
-        <>
-          {retryable && (
+    // Always there: screen readers skip a failure that appears together with its line.
+    <View style={isSending && !isSlow && !isOffline && styles.unseen}>
+      <RowStatus label={label} hasFailed={hasFailed}>
+        {hasFailed && (
+          <>
+            {retryable && (
+              <RowButton
+                label="Try again"
+                spoken={`Try sending ${snippet} again`}
+                onPress={() => conversation.unsent.retry(nonce)}
+              />
+            )}
+            {canTakeBack && (
+              <RowButton
+                label="Back to draft"
+                spoken={`Put ${snippet} back into your draft`}
+                onPress={() => void takeBack(thread, send)}
+              />
+            )}
             <RowButton
-              label="Try again"
-              spoken={`Try sending ${snippet} again`}
-              onPress={() => conversation.unsent.retry(nonce)}
+              label="Discard"
+              spoken={`Discard ${snippet}`}
+              onPress={() => conversation.unsent.discard(nonce)}
             />
-          )}
-          {canTakeBack && (
-            <RowButton
-              label="Back to draft"
-              spoken={`Put ${snippet} back into your draft`}
-              onPress={() => void takeBack(thread, send)}
-            />
-          )}
-          <RowButton
-            label="Discard"
-            spoken={`Discard ${snippet}`}
-            onPress={() => conversation.unsent.discard(nonce)}
-          />
-        </>
-      )}
-    </RowStatus>
+          </>
+        )}
+      </RowStatus>
+    </View>
   );
 }
+
+const styles = createStyles({ unseen: { height: 0, overflow: 'hidden' } });
