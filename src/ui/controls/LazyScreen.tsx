@@ -1,6 +1,7 @@
 import { type ReactNode, useContext, useEffect } from 'react';
 import { ActivityIndicator } from 'react-native';
 import { restart } from '../../platform/startup/restart';
+import { useOverdue } from '../../state/hooks/useOverdue';
 import { useStore } from '../../state/hooks/useStore';
 import type { LazyCode } from '../../state/lazyCode';
 import { callInFront } from '../../state/stores/callInFront';
@@ -37,12 +38,14 @@ export const Waiting = ({ children }: { children?: ReactNode }) => (
   </CentredScreen>
 );
 
-/** Shown while a screen's code loads. Loading may never finish, so it offers the way back. */
-export const Opening = () => (
-  <Waiting>
-    <Leave />
-  </Waiting>
-);
+/** Code that this device has kept is ready sooner. */
+const SLOW_MS = 1000;
+
+/** Shown while a screen's code loads. Loading may never finish, so after a moment it offers the way back. */
+export function Opening() {
+  const isSlow = useOverdue(true, SLOW_MS);
+  return <Waiting>{isSlow && <Leave />}</Waiting>;
+}
 
 function Leave() {
   const leave = useContext(LeaveContext);
