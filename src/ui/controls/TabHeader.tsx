@@ -36,6 +36,7 @@ const styles = createStyles({
     paddingHorizontal: space.lg,
     paddingBottom: space.sm,
   },
-  texts: { flex: 1, minWidth: 0 },
+  // As high as a button, so that the titles of all tabs stand at the same place.
+  texts: { flex: 1, minWidth: 0, minHeight: 36, justifyContent: 'center' },
   title: { color: colors.text, fontSize: 24, fontWeight: '700' },
 });
