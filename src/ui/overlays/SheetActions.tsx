@@ -65,7 +65,8 @@ const styles = createStyles({
     alignItems: 'center',
     gap: space.xs,
     paddingTop: space.md,
-    paddingHorizontal: space.xs,
+    // The first label and the main button end where the sheet's texts and fields do.
+    paddingRight: space.md,
   },
   textButton: {
     minHeight: touch.min,

@@ -54,8 +54,8 @@ export function JoinVoiceSheet({ channelName, names, unnamed, busy, onJoin, onCl
 }
 
 const styles = createStyles({
-  texts: { gap: space.sm, paddingHorizontal: space.sm },
+  texts: { gap: space.sm, paddingHorizontal: space.md },
   title: { color: colors.text, fontSize: typeScale.titleLg, fontWeight: '700' },
   line: { color: colors.textDim, fontSize: typeScale.bodyLg, lineHeight: 20 },
-  ok: { flexDirection: 'row', marginTop: space.md, marginHorizontal: space.xs },
+  ok: { flexDirection: 'row', marginTop: space.md, marginHorizontal: space.md },
 });
