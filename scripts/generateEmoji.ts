@@ -4,17 +4,22 @@ import data from 'emojibase-data/en/data.json' with { type: 'json' };
 import github from 'emojibase-data/en/shortcodes/github.json' with { type: 'json' };
 import groupsMeta from 'emojibase-data/meta/groups.json' with { type: 'json' };
 
-type Skin = { emoji: string; tone?: number | number[] };
+type Skin = { emoji: string; version: number; tone?: number | number[] };
 type Row = {
   emoji: string;
   label: string;
   hexcode: string;
+  version: number;
   order?: number;
   group?: number;
   subgroup?: number;
   tags?: string[];
   skins?: Skin[];
 };
+
+/** Many phones in use can't draw newer emoji, and the picker would have holes in their places. */
+const NEWEST_OFFERED = 15.1;
+const isOffered = ({ version }: Row | Skin) => version <= NEWEST_OFFERED;
 
 const OUT = new URL('../src/ui/emoji/generated/', import.meta.url);
 const MODIFIERS = ['\u{1F3FB}', '\u{1F3FC}', '\u{1F3FD}', '\u{1F3FE}', '\u{1F3FF}'];
@@ -85,9 +90,9 @@ const templates: string[] = [];
 for (const row of rows) {
   const variants = MODIFIERS.map((_, i) => {
     const tone = i + 1;
-    return row.skins?.find(
-      (s) => s.tone === tone || (Array.isArray(s.tone) && s.tone.every((t) => t === tone)),
-    )?.emoji;
+    return row.skins
+      ?.filter(isOffered)
+      .find((s) => s.tone === tone || (Array.isArray(s.tone) && s.tone.every((t) => t === tone)))?.emoji;
   });
   const light = variants[0];
   if (!light || variants.includes(undefined)) continue;
@@ -117,7 +122,10 @@ write(
 
 /** One line an emoji: emoji, group, name. */
 export const GENERATED_EMOJI: readonly (readonly [char: string, group: number, name: string])[] = [
-${rows.map((row) => `  ${JSON.stringify([row.emoji, groupOf(row), nameOf(row.label)])},`).join('\n')}
+${rows
+  .filter(isOffered)
+  .map((row) => `  ${JSON.stringify([row.emoji, groupOf(row), nameOf(row.label)])},`)
+  .join('\n')}
 ];
 `,
 );

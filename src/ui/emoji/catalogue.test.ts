@@ -53,6 +53,8 @@ test('skin tones go on, change and come off', () => {
     expect(supportsSkinTone(dark)).toBe(true);
   }
   expect(applySkinTone('\u{1F600}', 3)).toBe('\u{1F600}');
+  // Has skin tones only since lately: many phones would draw two people and a brown square.
+  expect(applySkinTone('\u{1F46F}', 3)).toBe('\u{1F46F}');
   expect([6, -1, 2.5, '3', undefined, 4].map(asSkinTone)).toEqual([0, 0, 0, 0, 0, 4]);
 });
 
