@@ -24,8 +24,7 @@ export const gateway: SocketKind = (line, hub) => {
     ) {
       return line.send({ type: 'auth-failed', reason: 'update-required', minVersion: mischief.minVersion });
     }
-    // A device that has not signed in says hello without a token and just stays connected.
-    if (!frame.sessionToken) return;
+    // Also refuses devices that have not signed in, which say hello without a token.
     const session = findSession(hub.world, frame.sessionToken);
     const account = session && hub.world.accounts.get(session.accountId);
     if (!session || !account) return line.send({ type: 'auth-failed', reason: 'unknown-session' });

@@ -175,6 +175,17 @@ test('other refusals keep the account signed in', async () => {
   expect(engine.api.updateRequired).toBeNull();
 });
 
+test.each([
+  ['refuses visitors ends no session', null, []],
+  ['has refused a session can still revoke it', 'token', ['out auth-failed', 'out revoked']],
+])('a server that %s', async (_, token, ends) => {
+  const { events, last, start } = setUp({ getSessionToken: async () => token });
+  await start();
+  last().deliver({ type: 'auth-failed', reason: 'unknown-session' });
+  last().deliver({ type: 'rejected', reason: 'session-required' });
+  expect(events.filter((event) => event !== 'reset')).toEqual(ends);
+});
+
 test('saved sends come back once they are loaded, unless the server has ended the session meanwhile', async () => {
   for (const signedOut of [false, true]) {
     let finish = (_: OutboxEntry[]) => {};

@@ -77,6 +77,8 @@ interface Build {
   readonly adapter: GatewayAdapter;
   /** Rises with each socket, so that a slow hello never goes out on the next one. */
   opening: number;
+  /** Whether the last hello named a session. */
+  hasSession?: boolean;
   signedOutByServer: boolean;
   /** Set once the saved outbox was asked for; cleared when it could not be read. */
   outboxOpened: boolean;
@@ -229,7 +231,9 @@ export function createGatewayConnection(
     own.opening++;
     const { opening } = own;
     const hello = await buildHello(own.adapter, syncs);
-    if (build === own && own.opening === opening) own.client.send(hello);
+    if (build !== own || own.opening !== opening) return;
+    own.hasSession = Boolean(hello.sessionToken);
+    own.client.send(hello);
   }
 
   function dispatch(own: Build, received: Frame): void {
@@ -312,6 +316,8 @@ export function createGatewayConnection(
   }
 
   function signOutByServer(own: Build, reason: SignOutReason): void {
+    // Some servers refuse visitors. That ends no session, least of all a sign-in in progress.
+    if (!own.hasSession) return;
     own.signedOutByServer = true;
     forgetAccount();
     own.client.markSignedOut();
