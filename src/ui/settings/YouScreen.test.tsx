@@ -111,6 +111,12 @@ test('the number of signed-in devices is shown only from a list of the current c
   await expect.element(row).toHaveAccessibleDescription(unknown);
   deliver({ type: 'sessions', sessions: [{ id: 's', current: true }] });
   await expect.element(row).toHaveAccessibleDescription('Only this phone');
+  // The list itself is asked for again: another device may have signed in meanwhile.
+  await row.click();
+  await button('Signed-in devices').click();
+  await expect.poll(() => take('sessions-req')).not.toEqual([]);
+  await button('Back').last().click();
+  await button('Back').click();
   sockets.last().drop();
   await expect.element(row).toHaveAccessibleDescription(unknown);
 });

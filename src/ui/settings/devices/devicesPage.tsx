@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { useMinute } from '../../../state/hooks/useMinute';
 import { useOverdue } from '../../../state/hooks/useOverdue';
@@ -53,6 +53,8 @@ function DevicesSection() {
   const ending = useGatewayValue(gateway, (g) => g.sessions.sessionsEnding);
   const [round, setRound] = useState(0);
   const now = useMinute();
+  // Another device may have signed in since the last list, and not every server tells.
+  useEffect(() => gateway.sessions.requestSessions(), [gateway]);
 
   const signedIn = (session: DeviceSession) =>
     `${sessionActivityLabel(session, now)} · ${sessionSignedInLabel(session.createdAt, now)}`;
