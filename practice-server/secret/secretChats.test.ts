@@ -74,7 +74,7 @@ function sealed(from: Person, to: Person, text: string, edits = { uuid: newMessa
   return { toUserId: to.device.id, header, ct, sig, wraps, clientNonce: newMessageUuid() };
 }
 
-test('a sealed message reaches both people once, each device with its own key, and the server can read none of it', async () => {
+test('a sealed message reaches both people, each device with its own key, and the server can read none of it', async () => {
   const [ada, ben] = [await setUp('ada', 1), await setUp('ben', 2)];
   const sent = sealed(ada, ben, 'the alarm code is 4711');
   ada.device.send('secret-dm-send', sent);
@@ -83,11 +83,10 @@ test('a sealed message reaches both people once, each device with its own key, a
   expect([echo.message.clientNonce, message.clientNonce]).toEqual([sent.clientNonce, undefined]);
   expect(message.envelope.wrap).toBe(sent.wraps.find(({ sdId }) => sdId === ben.device.sdId)!.wrap);
 
-  ada.device.send('secret-dm-send', sent);
-  expect((await ada.device.next('dm')).message.id).toBe(message.id);
-  ben.device.send('dm-history-req', { secret: true, withUserId: ada.device.id });
-  const history = (await ben.device.settle()).filter(({ type }) => type === 'dm-history');
-  expect(history).toMatchObject([{ secret: true, messages: [{ id: message.id }] }]);
+  ada.device.send('dm-history-req', { secret: true, withUserId: ben.device.id });
+  const history = await ada.device.next('dm-history');
+  expect(history).toMatchObject({ secret: true, messages: [{ id: message.id }] });
+  expect(history.messages[0]).not.toHaveProperty('clientNonce');
   expect(JSON.stringify([...secretThreadsIn(practice.world).values()])).not.toContain('4711');
 });
 

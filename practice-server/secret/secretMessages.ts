@@ -87,12 +87,8 @@ function envelopeFor(envelope: SecretEnvelope, client: Client) {
 }
 
 function rowFor(message: StoredMessage, client: Client) {
-  const { clientNonce, body: _body, ...rest } = message;
-  return {
-    ...rest,
-    ...(clientNonce && message.fromUserId === client.account.id && { clientNonce }),
-    envelope: envelopeFor(envelopeOf(message), client),
-  };
+  const { body: _body, ...rest } = message;
+  return { ...rest, envelope: envelopeFor(envelopeOf(message), client) };
 }
 
 function tellBoth({ other }: SecretPlace, me: Account, frame: (to: Client) => Frame, hub: Hub): void {
@@ -205,18 +201,20 @@ export const secretMessageFrames: FrameHandlers = {
     const me = from.account;
     const place = placeWith(me, text(frame, 'toUserId'), hub);
     if (!place || !me.friends.has(place.other.id)) return reject(from, frame, 'not-friends', hub);
-    const clientNonce = text(frame, 'clientNonce');
-    const sent = place.thread.messages.find((m) => m.clientNonce === clientNonce && m.fromUserId === me.id);
-    // The sender was disconnected before the echo, and sends the message again.
-    if (sent) return tell(from, { type: 'dm', message: rowFor(sent, from) }, hub);
     const envelope = readSealed(from, place.other, frame);
     if (typeof envelope === 'string') return reject(from, frame, envelope, hub);
     const message = append(
       place.thread,
-      { id: newId(), fromUserId: me.id, toUserId: place.other.id, body: '', clientNonce, envelope },
+      { id: newId(), fromUserId: me.id, toUserId: place.other.id, body: '', envelope },
       hub.world.now(),
     );
-    tellBoth(place, me, (to) => ({ type: 'dm', message: rowFor(message, to) }), hub);
+    const own = { clientNonce: text(frame, 'clientNonce') };
+    tellBoth(
+      place,
+      me,
+      (to) => ({ type: 'dm', message: { ...rowFor(message, to), ...(to.account === me && own) } }),
+      hub,
+    );
     const news = { tag: sdmTag(me.id), title: me.displayName, body: 'Secret message' };
     pushNews(place.other.id, news, hub);
     for (const to of hub.clientsOf(place.other.id)) deliver({ ...place, other: me }, to, hub);

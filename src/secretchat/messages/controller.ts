@@ -16,7 +16,7 @@ import { MessageCore } from './messageCore';
 import type { OpenedRowView, SecretDmRow, SecretDmState } from './messageState';
 import { Opening } from './opening';
 import { Outbox, type SecretOutboxStore } from './outbox';
-import { ownSigns, type SecretSendBlock, sendBlock, textCap } from './sealing';
+import { type SecretSendBlock, sendBlock, textCap } from './sealing';
 import { Seeding } from './seeding';
 import { Sending } from './sending';
 import { SecretThreads } from './threads';
@@ -68,7 +68,7 @@ export class SecretDmController implements Readable<SecretDmState> {
     this.opening = new Opening(core, this.ciphertexts, {
       opened: (peerId, row, view) => this.opened(peerId, row, view),
     });
-    this.sending = new Sending(core, this.consent, save);
+    this.sending = new Sending(core, this.consent, save, (peerId) => this.threads.requestNewest(peerId));
     this.editing = new Editing(core, save);
     this.outbox = new Outbox(core, hosts.outbox, this.sending, this.editing);
     this.backfill = new Backfill(core, this.ciphertexts);
@@ -230,10 +230,8 @@ export class SecretDmController implements Readable<SecretDmState> {
 
   private opened(peerId: string, row: SecretDmRow, view: OpenedRowView): void {
     const { core } = this;
-    const { vault } = core.identity.state;
     const mine = view.fromUserId === core.account?.userId;
     const warned = view.warnings.length > 0;
-    if (mine && !warned && ownSigns(vault)) this.sending.landed(view.uuid);
     const { editSeq } = view;
     if (mine) this.editing.landed(row.id, { editSeq, header: row.envelope?.header, text: row.body });
     this.consent.note(peerId, mine, {

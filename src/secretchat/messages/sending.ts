@@ -6,6 +6,7 @@ import { newMessageUuid } from '../../e2e/message/header';
 import { type Cancel, pause } from '../../platform/clock';
 import { createMutexes } from '../../platform/locks';
 import type { SendFailureReason } from '../../vocabulary/chat/sendFailures';
+import { SEND_SEARCH_TIMEOUT_MS } from '../../vocabulary/chat/timing';
 import { DAY_MS } from '../../vocabulary/dates/calendar';
 import { keysInQuestion } from '../sync/syncState';
 import type { ForwardingConsent } from './forwardingConsent';
@@ -34,17 +35,21 @@ export class Sending {
   /** Seals messages to one friend in the order in which they were written. */
   private inOrder = createMutexes();
   private readonly resealing = new Set<string>();
+  /** Friends in whose threads this connection looks for what was sent on an earlier one; true once it has. */
+  private readonly searched = new Map<string, boolean>();
   private stopTimer: Cancel = () => {};
 
   constructor(
     private readonly core: MessageCore,
     private readonly consent: ForwardingConsent,
     private readonly onChange: () => void,
+    private readonly requestNewest: (peerId: string) => void,
   ) {}
 
   reset(): void {
     this.inOrder = createMutexes();
     this.resealing.clear();
+    this.searched.clear();
     this.stopTimer();
   }
 
@@ -160,7 +165,8 @@ export class Sending {
     const send = this.find(clientNonce);
     if (!send) return;
     if (send.text !== '') {
-      this.replace(clientNonce, { ...send, state: 'failed', reason });
+      const { sent: _sent, ...unsent } = send;
+      this.replace(clientNonce, { ...unsent, state: 'failed', reason });
       return;
     }
     // A failed change of the consent is not shown anywhere, so the switch goes back.
@@ -195,9 +201,10 @@ export class Sending {
       else void this.sealPending(clientNonce);
       return;
     }
-    // The frame may have arrived, so the very same one is sent again: the server recognises it by its nonce.
+    // The frame may have arrived, though its echo was lost. Only if it hasn't, the very same one is sent again.
     if (sent) {
-      this.handOver(send, frame);
+      if (this.searched.get(peerId)) this.handOver(send, frame);
+      else if (!this.searched.has(peerId)) void this.search(peerId);
       return;
     }
     const hold = frameHold(core, peerId, frame.header);
@@ -218,6 +225,24 @@ export class Sending {
     return sealedFor > SECRET_SENT_AT_SKEW_MS || (isHeld && sealedFor > JUST_SEALED_MS);
   }
 
+  /** Loads the thread back to the lost messages: those that arrived, though their echo was lost, stand there. */
+  private async search(peerId: string): Promise<void> {
+    const { clock, login } = this.core.sync;
+    this.searched.set(peerId, false);
+    if (!this.core.thread(peerId).loading) this.requestNewest(peerId);
+    await pause(clock, SEND_SEARCH_TIMEOUT_MS);
+    if (this.core.sync.login === login) this.readBackTo(peerId, 0);
+  }
+
+  /** Ends the search in a thread that is loaded back to `ts`; true if older messages are needed for it. */
+  readBackTo(peerId: string, ts: number): boolean {
+    if (this.searched.get(peerId) !== false) return false;
+    if (this.core.state.pending.some((one) => one.peerId === peerId && one.sent && one.at < ts)) return true;
+    this.searched.set(peerId, true);
+    this.flush();
+    return false;
+  }
+
   private handOver(send: SecretPendingSend, frame: SecretSendFrame): void {
     const written = this.core.sync.parts.send(frame);
     this.replace(send.clientNonce, { ...send, state: 'sending', ...(written && { sent: true }) });
@@ -225,6 +250,7 @@ export class Sending {
 
   /** After a reconnection, frames sent on the old connection may be lost and wait to be sent again. */
   lineRenewed(): void {
+    this.searched.clear();
     const { pending } = this.core.state;
     if (!pending.some(({ state }) => state === 'sending')) return;
     this.setPending(pending.map((send) => (send.state === 'sending' ? { ...send, state: 'waiting' } : send)));
@@ -254,15 +280,11 @@ export class Sending {
     this.stopTimer = this.core.sync.clock.setTimer(LISTS_AGAIN_MS, () => this.flush());
   }
 
-  /** Drops a pending message that the server has stored, which the same header proves. */
-  echoed(clientNonce: string, header: string | undefined): void {
-    if (this.find(clientNonce)?.frame?.header === header) this.replace(clientNonce, null);
-  }
-
-  /** Drops a pending message that has appeared in the thread. */
-  landed(uuid: string): void {
+  /** Drops the pending messages that the server has stored: their ids stand in the headers, also after an edit. */
+  stored(headers: readonly (string | undefined)[]): void {
     const { pending } = this.core.state;
-    const left = pending.filter(({ frame }) => !frame || headerOf(frame.header)?.uuid !== uuid);
+    const uuids = new Set(headers.map((header = '') => headerOf(header)?.uuid));
+    const left = pending.filter(({ frame }) => !frame || !uuids.has(headerOf(frame.header)?.uuid ?? ''));
     if (left.length < pending.length) this.setPending(left);
   }
 

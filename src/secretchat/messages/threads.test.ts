@@ -191,6 +191,12 @@ test('a long text that the server keeps to itself holds up no other message', as
   void ada.chats.sending.send(ben.id, 'short');
   await people.until('the short one is read', () => ben.reads(ada.id).includes('short'));
   expect(ben.reads(ada.id)[0]).toBe('[opening]');
+  ben.cutAt('secret-dm-send');
+  void ben.chats.sending.send(ada.id, 'lost');
+  await people.until('it is lost', () => ben.chats.state.pending[0]?.sent);
+  ben.connect();
+  await people.clock.advance(1000);
+  expect(ada.news).toEqual(['lost']);
 });
 
 test('a pending message is settled only by the very message that was sent', async () => {
@@ -205,6 +211,56 @@ test('a pending message is settled only by the very message that was sent', asyn
   void ada.chats.sending.send(ben.id, 'two');
   await people.clock.advance(5000);
   expect(ada.chats.state.pending).toMatchObject([{ text: 'two' }]);
+});
+
+test('a message whose echo was lost is found again, also if it was edited or its friend got another device meanwhile', async () => {
+  pageSizesIn(people.world).messages = 1;
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  const tablet = await people.letIn(ada);
+  tablet.chats.threads.open(ben.id);
+  people.lies.lie('dm', (frame, to) => (to.session === ada.kept.session ? [] : [frame]));
+  for (const text of ['one', 'two']) void ada.chats.sending.send(ben.id, text);
+  await people.until('all others hear', () => tablet.reads(ben.id).length + ben.news.length === 4);
+  people.lies.behave();
+  ada.cut();
+  void ada.chats.sending.send(ben.id, 'three');
+  const { id } = tablet.chats.state.byPeer.get(ben.id)!.messages[0]!;
+  void tablet.chats.editing.edit(ben.id, id, 'first');
+  await people.until('it is edited', () => ben.reads(ada.id)[0] === 'first');
+  await people.letIn(ben);
+  people.lies.holdBack('dm-history');
+  ada.connect();
+  await people.clock.advance(30_000);
+  people.lies.behave();
+  people.lies.release();
+  await people.until('all is sent', () => ben.news.length === 3 && ada.chats.state.pending.length === 0);
+  await people.clock.advance(1000);
+  expect([ada.reads(ben.id), ben.reads(ada.id)]).toEqual(Array(2).fill(['first', 'two', 'three']));
+  expect(ben.heard.filter(({ type }) => type === 'dm')).toHaveLength(3);
+});
+
+test('a message whose echo was lost goes out only once, also if its writer scrolls up as the phone reconnects', async () => {
+  pageSizesIn(people.world).messages = 2;
+  const [before, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  for (const text of ['one', 'two', 'three']) await people.outcome(before.chats.sending.send(ben.id, text));
+  before.end();
+  const ada = people.phone(before.account, before.kept);
+  await people.until('she is back', () => people.isReady(ada));
+  ada.chats.threads.open(ben.id);
+  await people.until('the newest are there', () => ada.reads(ben.id).length === 2);
+  people.lies.lie('dm', (frame, to) => (to.session === ada.kept.session ? [] : [frame]));
+  void ada.chats.sending.send(ben.id, 'four');
+  await people.until('Ben hears', () => ben.news.includes('four'));
+  ada.cut();
+  people.lies.holdBack('dm-history');
+  ada.connect();
+  await people.clock.advance(30);
+  ada.chats.threads.loadOlder(ben.id);
+  await people.clock.advance(1000);
+  people.lies.behave();
+  people.lies.release();
+  await people.until('it is found', () => ada.chats.state.pending.length === 0);
+  expect(ada.wire.filter(({ type }) => type === 'secret-dm-send')).toHaveLength(1);
 });
 
 test('what the server refuses as outdated is sealed again, and left to the person after a few tries', async () => {

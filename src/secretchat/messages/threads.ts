@@ -1,7 +1,7 @@
 // The secret threads as the server describes them, and what the person does in them besides writing.
 
 import type { Cancel } from '../../platform/clock';
-import { mergeHistoryPage, pushResyncCut } from '../../vocabulary/chat/history';
+import { mergeHistoryPage, pageReachesBackTo, pushResyncCut } from '../../vocabulary/chat/history';
 import { applyReaction } from '../../vocabulary/chat/messages';
 import { TYPING_AUTOCLEAR_MS } from '../../vocabulary/chat/timing';
 import type { MessageFrames } from '../frames';
@@ -111,8 +111,8 @@ export class SecretThreads {
     const me = core.account?.userId;
     const peerId = message.fromUserId === me ? message.toUserId : message.fromUserId;
     const row = this.rowOf(message, peerId);
-    const { id, ts, clientNonce } = row;
-    if (clientNonce) parts.sending.echoed(clientNonce, row.envelope?.header);
+    const { id, ts } = row;
+    parts.sending.stored([row.envelope?.header]);
     const isNew = !core.find(id);
     if (isNew) {
       parts.opening.cameLive(id);
@@ -168,9 +168,10 @@ export class SecretThreads {
       ...(isNewest && { readUpTo: readUpTo ?? null, readAt: readAt ?? null }),
     });
     parts.opening.open(peerId, rows.map(({ id }) => id).reverse());
-    if (before !== undefined) this.olderAsked.delete(peerId);
-    // The connection broke before the older messages came, and the reader still waits for them.
-    else if (this.olderAsked.delete(peerId)) this.loadOlder(peerId);
+    parts.sending.stored(rows.map(({ envelope }) => envelope?.header));
+    const isSought = !this.cuts.has(peerId) && parts.sending.readBackTo(peerId, pageReachesBackTo(merged));
+    // If the connection broke before the older messages came, the reader still waits for them.
+    if ((this.olderAsked.delete(peerId) && isNewest) || isSought) this.loadOlder(peerId);
   }
 
   edited(messageId: string, editedAt: number, sealed: unknown): void {
