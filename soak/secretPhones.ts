@@ -52,7 +52,8 @@ export async function pass({ clock, hub }: People, ms: number): Promise<void> {
 export function lookAt(life: Life, phone: Phone): void {
   const { identity, chats } = phone;
   const peerId = peerOf(life, phone);
-  if (keysInQuestion(identity.state.vault)) void identity.alerts.answerKeysChanged(true);
+  const asked = keysInQuestion(identity.state.vault);
+  if (asked) void identity.alerts.answerKeysChanged(true, asked);
   if (chats.sendBlock(peerId) === 'peer-changed') void identity.contacts.acceptChange(peerId);
   for (const { state, clientNonce } of chats.state.pending)
     if (state === 'failed') chats.sending.retry(clientNonce);
