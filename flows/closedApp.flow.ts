@@ -229,6 +229,7 @@ test('a hidden or frozen app and its push messages tell of everything once', asy
   const isRing = (text: string) => /^(Incoming call|Ben: is calling…)/.test(text);
   await expect.poll(() => phone.told.filter(isRing).length).toBeGreaterThan(1);
   ben('call-cancel', { toUserId, roomId: 'room' });
+  ben('call-log', { withUserId: toUserId, roomId: 'room', outcome: 'missed' });
   await expect.poll(() => callsIn(flow.server.world).get('room')?.event?.outcome).toBe('missed');
   cleo('dm-send', { toUserId, body: 'Good night' });
   await expect.poll(phone.seen).toContain('Cleo: Good night');
