@@ -133,7 +133,7 @@ describe('calls whose connections break', () => {
     await button(ada, 'Call Ben').click();
     await button(ben, 'Accept').click();
     await Promise.all([hears(ada), hears(ben)]);
-    await Promise.all([hangUp(ada), hangUp(ben)]);
+    await hangUp(ada);
   });
 
   test('a phone that changes the network goes on with its call and its messages within seconds', async ({
