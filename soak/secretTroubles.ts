@@ -125,7 +125,8 @@ async function stealPassword(life: Life, side: Side): Promise<string> {
   await pass(people, 4 * DAY_MS);
   await people.until('the thief has started fresh', () => people.isReady(thief));
   await people.outcome(friend.identity.contacts.fetch(own.id, { anew: true }));
-  if (friend.chats.sendBlock(own.id) !== 'peer-changed') throw new Error(`${nameOf(friend)} isn’t warned`);
+  // Another walk may have begun, during which the phone says that it is loading.
+  await people.until('the friend is warned', () => friend.chats.sendBlock(own.id) === 'peer-changed');
   // The thief claims the old hidden keys, in order to be given them.
   thief.end();
   await changeStored(own, ({ ownPin: { heldRosters } }) =>
