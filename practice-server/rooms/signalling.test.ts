@@ -64,6 +64,18 @@ test('a device that hung up on a dead connection, and comes again, is there only
   expect(await ada.next('peer-left')).toMatchObject({ id: before.id });
 });
 
+test('whoever claims to be somebody else’s device pushes nobody out', async () => {
+  const { world, userId } = practice;
+  // She joined before she knew her session.
+  await enter('ada');
+  const ada = await enter('ada', { sessionId: openSession(world, userId('ada')).id });
+  expect(ada.peers).toEqual([]);
+  for (const sessionId of [openSession(world, userId('ben')).id, undefined]) {
+    await enter('ben', { clientId: 'ada', sessionId });
+    expect((await ada.settle()).map(({ type }) => type)).toEqual(['peer-joined', 'pong']);
+  }
+});
+
 test('a join that arrives late, from a connection that was given up, has the device come again', async () => {
   const givenUp = await practice.connect();
   const ben = await enter('ben');

@@ -118,7 +118,9 @@ const serveRoom: SocketKind = (line, hub) => {
     // The device's previous connection may be dead without the server knowing. The others drop it first, so that nobody
     // is ever listed twice.
     for (const before of peers) {
-      const isBack = before.clientId === peer.clientId;
+      // Everybody in the room knows the device's id. A device may have joined before it knew its session.
+      const isBack =
+        before.clientId === peer.clientId && (before.userId === undefined || before.userId === peer.userId);
       if (before.roomId !== peer.roomId || !(isBack || (sessionId && before.sessionId === sessionId)))
         continue;
       peers.delete(before);
