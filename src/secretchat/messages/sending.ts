@@ -283,6 +283,7 @@ export class Sending {
   /** Drops the pending messages that the server has stored: their ids stand in the headers, also after an edit. */
   stored(headers: readonly (string | undefined)[]): void {
     const { pending } = this.core.state;
+    if (pending.length === 0) return;
     const uuids = new Set(headers.map((header = '') => headerOf(header)?.uuid));
     const left = pending.filter(({ frame }) => !frame || !uuids.has(headerOf(frame.header)?.uuid ?? ''));
     if (left.length < pending.length) this.setPending(left);
