@@ -37,10 +37,16 @@ export function Bubble(props: OpenMessageProps) {
   const bare = isBare(row.kind, message, content);
   const inviteCodes =
     sealed || around.isSecret || !message.body ? [] : extractInviteCodes(message.body, around.inviteBase);
-  const inlineTime = content.kind === 'text' && row.kind !== 'pending' && inviteCodes.length === 0;
+  const isPending = row.kind === 'pending';
+  const inlineTime = content.kind === 'text' && !upload && inviteCodes.length === 0;
   const time =
-    row.kind === 'pending' || bare ? null : (
-      <Text style={[styles.time, (mine || flashes) && styles.timeMine]}>{timeText(message)}</Text>
+    bare || (isPending && !inlineTime) ? null : (
+      <Text
+        aria-hidden={isPending}
+        style={[styles.time, (mine || flashes) && styles.timeMine, isPending && styles.timeToCome]}
+      >
+        {timeText(message)}
+      </Text>
     );
 
   const isSent = row.kind === 'msg';
@@ -145,6 +151,8 @@ const styles = createStyles({
   tailTheirs: { borderBottomLeftRadius: TAIL },
   time: { color: colors.textFaint, fontSize: typeScale.micro, lineHeight: 14 },
   timeMine: { color: 'rgba(255,255,255,0.9)' },
+  /** Keeps its room, as the text would otherwise move once the message is sent. */
+  timeToCome: { opacity: 0 },
   timeBelow: { alignSelf: 'flex-end', marginTop: 3 },
   forwardedLine: {
     marginBottom: space.xs,
