@@ -231,7 +231,7 @@ test('an open conversation follows a change of the phone’s time zone', async (
 test('the messages stand still while a new one is confirmed and read, and while somebody types', async () => {
   const ts = Date.now();
   const first = sampleMessage(0, { fromUserId: 'me', body: 'Who has the key?', ts });
-  const second = sampleMessage(1, { fromUserId: 'me', body: 'Found it', ts: ts + 1 });
+  const second = sampleMessage(1, { fromUserId: 'me', body: 'Found it', ts: ts + 1, replyTo: first });
   const seenAt = ({ id }: typeof first) => ({
     seenBy: [{ userId: 'ivo', displayName: 'Ivo' }],
     seenByAt: id,
@@ -242,21 +242,24 @@ test('the messages stand still while a new one is confirmed and read, and while 
     people: { ...seenAt(first), senderAuthor: undefined },
   });
   vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] });
-  const topAfter = async (change: ConversationChange) => {
+  const placesAfter = async (change: ConversationChange) => {
     const done = thread.set(change);
     // As on a slow line
     vi.advanceTimersByTime(900);
     await done;
     await new Promise(requestAnimationFrame);
-    return page.getByText('Who has the key?').element().getBoundingClientRect().top;
+    const [day, text] = ['Today', second.body].map((it) =>
+      page.getByText(it).element().getBoundingClientRect(),
+    );
+    return [day!.top, text!.left];
   };
   const send = { conversation: 'crew', queuedAt: Date.now(), nonce: 'a', body: second.body };
-  const top = await topAfter({ unsent: { sends: [send] } });
+  const places = await placesAfter({ unsent: { sends: [{ ...send, extra: { replyToId: first.id } }] } });
   const confirmed = { unsent: { sends: [] }, history: { messages: [first, second] } };
-  expect(await topAfter({ ...confirmed, people: { seenBy: [], seenByAt: undefined } })).toBe(top);
-  expect(await topAfter({ people: { receipt: 'Delivered' } })).toBe(top);
-  expect(await topAfter({ people: seenAt(second) })).toBe(top);
-  expect(await topAfter({ people: { typingNames: ['Ivo'] } })).toBe(top);
+  expect(await placesAfter({ ...confirmed, people: { seenBy: [], seenByAt: undefined } })).toEqual(places);
+  expect(await placesAfter({ people: { receipt: 'Delivered' } })).toEqual(places);
+  expect(await placesAfter({ people: seenAt(second) })).toEqual(places);
+  expect(await placesAfter({ people: { typingNames: ['Ivo'] } })).toEqual(places);
 });
 
 test('unsent messages show their state, and can be sent again or discarded', async () => {

@@ -50,6 +50,12 @@ function worded(row: PendingThreadRow, { wordings, waiting }: TimelineInput): Pe
   return label === row.label ? row : { ...row, label };
 }
 
+/** With its quote, as the conversation would otherwise move when the server sends the message with it. */
+function quoting(row: PendingThreadRow, { messages }: TimelineInput): PendingThreadRow {
+  const replyTo = row.replyToId && messages.findLast(({ id }) => id === row.replyToId);
+  return replyTo ? { ...row, replyTo } : row;
+}
+
 /** Keeps its input, so that the next timeline is only computed from the first change on. */
 export interface Timeline {
   readonly input: TimelineInput;
@@ -110,7 +116,7 @@ function itemsFrom(start: number, input: TimelineInput): ThreadItem[] {
   let lastTs: number | null = null;
   for (const { item } of items) if (lastTs === null || item.ts > lastTs) lastTs = item.ts;
   for (const row of pendingThreadRows(input.unsent, selfUserId, lastTs)) {
-    items.push({ kind: 'pending', item: worded(row, input) });
+    items.push({ kind: 'pending', item: quoting(worded(row, input), input) });
   }
   if (input.upload) {
     items.push({ kind: 'pending', item: uploadingThreadRow(input.upload, selfUserId, lastTs) });

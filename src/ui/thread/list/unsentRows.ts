@@ -1,5 +1,5 @@
 import type { SendPreviewItem } from '../../../media/send/runningSends';
-import type { Mention } from '../../../vocabulary/chat/messages';
+import type { Mention, ReplyRecord } from '../../../vocabulary/chat/messages';
 import {
   type PendingSend,
   type PendingStatus,
@@ -18,6 +18,9 @@ export interface PendingThreadRow {
   readonly body: string;
   readonly ts: number;
   readonly mentions?: readonly Mention[];
+  readonly replyToId?: string;
+  /** The quote that the server will send with the message. */
+  readonly replyTo?: ReplyRecord;
   readonly nonce: string;
   readonly failure?: SendFailureReason;
   readonly status: PendingStatus;
@@ -38,6 +41,7 @@ function pendingThreadRow(send: PendingSend, selfId: string, lastTs: number | nu
   const mentions = listOf<Mention>(send.extra?.mentions);
   const status = pendingRowStatus(send);
   const { failed } = send;
+  const replyToId = send.extra?.replyToId;
   const canTakeBack =
     status === 'failed' && failed !== 'timeout' && attachments !== undefined && !send.extra?.forwardOf;
   return {
@@ -52,6 +56,7 @@ function pendingThreadRow(send: PendingSend, selfId: string, lastTs: number | nu
       failed !== undefined && status === 'failed' && dmFailureRetryable(failed, attachments !== undefined),
     ...(canTakeBack && { canTakeBack }),
     ...(mentions && { mentions }),
+    ...(typeof replyToId === 'string' && { replyToId }),
     ...(attachments && { attachments }),
     ...(failed !== undefined && { failure: failed }),
   };
