@@ -262,6 +262,29 @@ test('the messages stand still while a new one is confirmed and read, and while 
   expect(await placesAfter({ people: { typingNames: ['Ivo'] } })).toEqual(places);
 });
 
+test('in a group, the messages stand still when somebody has read the newest one', async () => {
+  const [first, second] = [sampleMessage(0, { body: 'Who has the key?' }), sampleMessage(3)];
+  const people = { seenBy: [{ userId: 'noor', displayName: 'Noor' }], seenByAt: first.id };
+  const thread = await open({ history: { messages: [first] }, people });
+  const topAfter = async (change: ConversationChange) => {
+    await thread.set(change);
+    return page.getByText('Who has the key?').element().getBoundingClientRect().top;
+  };
+  const unread = { seenBy: [], seenByAt: undefined };
+  const top = await topAfter({ history: { messages: [first, second] }, people: unread });
+  expect(await topAfter({ people: { ...people, seenByAt: second.id } })).toBe(top);
+  const refused = {
+    conversation: 'crew',
+    queuedAt: 0,
+    nonce: 'a',
+    body: 'Me?',
+    failed: 'no-permission' as const,
+  };
+  await thread.set({ unsent: { sends: [refused] } });
+  await expect.element(page.getByText('Me?')).toBeVisible();
+  await expect.element(page.getByRole('img', { name: 'Seen by Noor' })).toBeVisible();
+});
+
 test('unsent messages show their state, and can be sent again or discarded', async () => {
   const retry = vi.fn();
   const discard = vi.fn();

@@ -82,7 +82,8 @@ test('a change in a long thread draws only the components that show it', async (
     people: { receipt: undefined },
   });
   await expect.element(page.getByText('News')).toBeInViewport();
-  expect(pieces()).toEqual(['MessageRow']);
+  // With a place for its readers
+  expect(pieces()).toEqual(['MessageRow', 'SeenByStack']);
 
   await userEvent.keyboard('S');
   await expect.element(field).toHaveValue('S');

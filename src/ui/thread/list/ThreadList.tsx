@@ -27,7 +27,7 @@ export const ThreadList = memo(function ThreadList() {
   useSpokenNews(conversation);
   const rows = useTimeline();
   const { isJumping, failure, returnToPresent } = useThreadJump(rows, list);
-  const drawRow = useRowDrawing();
+  const drawRow = useRowDrawing(rows);
   const receipt = useConversation(({ people }) => people.receipt);
   const isUploading = useUpload() !== null;
   const hasPlace = mayHaveReceipt(conversation, rows[0]);

@@ -21,12 +21,12 @@ import { type ThreadRow, threadRowKey } from './threadRow';
 import { useSeenMarks } from './useSeenMarks';
 
 /** Returns the function that draws a row. It stays the same function while no row would look different. */
-export function useRowDrawing(): (row: ThreadRow) => React.ReactElement {
+export function useRowDrawing(rows: readonly ThreadRow[]): (row: ThreadRow) => React.ReactElement {
   const around = useSurroundings();
   const calls = useCallSurroundings();
   const fileActions = useFileActions();
   const running = useConversation(({ files }) => files?.running);
-  const { seenBy, seenByAt } = useSeenMarks();
+  const { seenBy, seenByAt } = useSeenMarks(rows);
   return useCallback(
     (row) => {
       const key = threadRowKey(row);
@@ -35,7 +35,7 @@ export function useRowDrawing(): (row: ThreadRow) => React.ReactElement {
           key={key}
           row={row}
           around={around}
-          seenBy={row.kind === 'msg' && key === seenByAt ? seenBy : undefined}
+          seenBy={key === seenByAt ? seenBy : undefined}
           calls={row.kind === 'call' ? calls : undefined}
           fileActions={row.kind === 'file' ? fileActions : undefined}
           isRunning={row.kind === 'file' && running?.has(row.item.transferId)}

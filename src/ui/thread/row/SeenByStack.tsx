@@ -12,8 +12,14 @@ interface SeenByStackProps {
   readonly style?: StyleProp<ViewStyle>;
 }
 
-/** The people who have read up to this message. */
+/** The people who have read up to this message. While there are none, it only keeps their place. */
 export const SeenByStack = memo(function SeenByStack({ members, style }: SeenByStackProps) {
+  if (members.length === 0)
+    return (
+      <Text aria-hidden style={[styles.text, styles.stack, style]}>
+        {'\u00A0'}
+      </Text>
+    );
   const more = members.length - SEEN_BY_MAX_AVATARS;
   return (
     <View testID="thread-seen-by" role="img" aria-label={seenByLabel(members)} style={[styles.stack, style]}>
@@ -46,7 +52,12 @@ const SEEN_BY_FACE = 18;
 const SEEN_BY_RING = 1.5;
 
 const styles = createStyles({
-  stack: { flexDirection: 'row', alignItems: 'center', gap: space.xs },
+  stack: {
+    minHeight: SEEN_BY_FACE + 2 * SEEN_BY_RING,
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: space.xs,
+  },
   text: { color: colors.textFaint, fontSize: typeScale.micro },
   faces: { flexDirection: 'row', alignItems: 'center' },
   face: { borderRadius: radius.pill, borderWidth: SEEN_BY_RING, borderColor: colors.bg },
