@@ -587,7 +587,7 @@ test('a person who loses a channel or a community is told so, but not when signi
   look('general');
   expect(phone.notices.get().notice).toBeNull();
   deliver({ type: 'community-list', communities: [] });
-  expect(phone.notices.get().notice).toBe("You're no longer in this community.");
+  expect(phone.notices.get().notice).toBe("You're no longer in Club.");
   inClub('general');
   look('general');
   phone.notices.clear();
@@ -599,6 +599,10 @@ test('a person who loses a channel or a community is told so, but not when signi
   phone.notices.clear();
   deliver({ type: 'community-removed', communityId: 'club' });
   expect(phone.notices.get().notice).toBe("You're no longer in Club.");
+  const named = (name: string) => ({ id: name, name, channels: [], roles: [] });
+  deliver({ type: 'community-list', communities: [named('Chess'), named('Choir')] });
+  deliver({ type: 'community-list', communities: [] });
+  expect(phone.notices.get().notice).toBe("You're no longer in Chess or Choir.");
   inClub('general');
   look('general');
   phone.notices.clear();

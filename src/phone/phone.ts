@@ -262,7 +262,7 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
           Promise.all([outbox.saved(), subsystems.media.sending.noted()]),
         ),
       () => keepToAccount(navigation, gateway),
-      () => tellOfLostCommunities(navigation, gateway, notices.showNotice),
+      () => tellOfLostCommunities(gateway, notices.showNotice),
       () => leaveGoneThread(navigation, gateway, clock, notices.showNotice),
       () => withdrawGone(gateway, { tags: notifiedTags, cancel: cancelMessageNotification }),
       () => clearClosedSearch(navigation, gateway),

@@ -1,6 +1,6 @@
 import type { Gateway } from '../../gateway/gatewaySyncs';
 import { subscribeToAll } from '../../state/subscribeToAll';
-import { goneChannelText } from '../../vocabulary/community/communities';
+import { CHANNEL_GONE } from '../../vocabulary/community/communities';
 import type { RunningCall } from './runningCall';
 
 /**
@@ -21,7 +21,8 @@ export function createMembership({ syncs, selfIdRef }: Gateway, call: RunningCal
     if (!voiceChannel) return;
     const { communityId, channelId } = voiceChannel;
     const community = communities.api.all.get(communityId);
-    if (!community?.channels.some(({ id }) => id === channelId)) call.end(goneChannelText(community));
+    if (!community) call.leave();
+    else if (!community.channels.some(({ id }) => id === channelId)) call.end(CHANNEL_GONE);
     else if (communities.api.voiceStates.get(channelId)?.includes(selfId)) stopAwaiting();
   };
 

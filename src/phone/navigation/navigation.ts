@@ -3,7 +3,7 @@ import type { Cancel, Clock } from '../../platform/clock';
 import { createListeners } from '../../platform/listeners';
 import { createStore, type Readable } from '../../state/store';
 import { subscribeToAll } from '../../state/subscribeToAll';
-import { goneChannelText } from '../../vocabulary/community/communities';
+import { CHANNEL_GONE } from '../../vocabulary/community/communities';
 import type { MobileGateway } from '../mobileGateway';
 import {
   AT_START,
@@ -71,8 +71,8 @@ function isHeld(place: Place, lists: Lists): boolean {
   }
 }
 
-/** The notice for a person whose open conversation was taken away by others. */
-function goneText(place: Place, friendName: string, { communities }: Lists): string {
+/** The notice for a person whose open conversation was taken away by others; `tellOfLostCommunities` has its own. */
+function goneText(place: Place, friendName: string, { communities }: Lists): string | null {
   switch (place.kind) {
     case 'dm':
     case 'sdm':
@@ -80,7 +80,7 @@ function goneText(place: Place, friendName: string, { communities }: Lists): str
     case 'group':
       return "You're no longer in this group.";
     case 'channel':
-      return goneChannelText(communities.all.get(place.communityId));
+      return communities.all.has(place.communityId) ? CHANNEL_GONE : null;
   }
 }
 
@@ -112,7 +112,8 @@ export function leaveGoneThread(
       friendName = friendAt(thread, lists)?.displayName ?? '';
     } else if (thread && thread === seen) {
       navigation.go(dropThread);
-      tell(goneText(thread, friendName, lists));
+      const text = goneText(thread, friendName, lists);
+      if (text) tell(text);
     } else if (thread && thread !== awaited && lists.authed) {
       awaited = thread;
       stopWaiting();
@@ -129,22 +130,15 @@ export function leaveGoneThread(
   };
 }
 
-/** Tells the person that they are no longer in a community, unless `leaveGoneThread` does so for an open channel. */
-export function tellOfLostCommunities(
-  { get }: Navigation,
-  lists: Lists,
-  tell: (text: string) => void,
-): () => void {
+/** Tells the person that they are no longer in a community. Another one may be on the screen by then. */
+export function tellOfLostCommunities(lists: Lists, tell: (text: string) => void): () => void {
   let known = lists.communities.all;
   return lists.subscribe(() => {
     const { all, isLoaded } = lists.communities;
-    const lost = [...known.values()].filter(({ id }) => !all.has(id));
+    const lost = [...known.values()].filter(({ id }) => !all.has(id)).map(({ name }) => name);
     known = all;
-    if (!isLoaded || !lists.authed) return;
-    const { thread } = get();
-    for (const { id, name } of lost) {
-      if (thread?.kind !== 'channel' || thread.communityId !== id) tell(`You're no longer in ${name}.`);
-    }
+    // In one notice, as each replaces the one before.
+    if (lost.length > 0 && isLoaded && lists.authed) tell(`You're no longer in ${lost.join(' or ')}.`);
   });
 }
 

@@ -123,5 +123,4 @@ export interface CommunityEvent {
 }
 
 /** Shown to a person whose open channel has disappeared. */
-export const goneChannelText = (community: Community | undefined): string =>
-  community ? 'This channel is gone.' : "You're no longer in this community.";
+export const CHANNEL_GONE = 'This channel is gone.';
