@@ -30,6 +30,22 @@ test('the skin tone button does not move after the first frame', async () => {
   expect(places.size).toBe(1);
 });
 
+test('a picker that opens again shows no spinner first', async () => {
+  const open = () => render(<EmojiPicker onPick={() => {}} />);
+  const first = await open();
+  await expect.element(button('Symbols')).toBeVisible();
+  await first.unmount();
+  const waited = vi.fn();
+  const changes = new MutationObserver(() => {
+    if (document.querySelector('[role="progressbar"]')) waited();
+  });
+  changes.observe(document.body, { childList: true, subtree: true });
+  await open();
+  await expect.element(button('Symbols')).toBeVisible();
+  changes.disconnect();
+  expect(waited).not.toHaveBeenCalled();
+});
+
 test('the picker draws what is in view, and a tab brings its group there', async () => {
   bumpEmojiRecent('🎉');
   const { container } = await render(

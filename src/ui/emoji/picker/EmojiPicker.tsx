@@ -100,7 +100,7 @@ export function EmojiPicker({
           onSearch={showSearch ? undefined : onSearch}
         />
       )}
-      {catalogue === null ? (
+      {!isFramed ? null : catalogue === null ? (
         <ActivityIndicator color={colors.textDim} style={styles.waiting} />
       ) : nothingFound ? (
         <Text role="status" style={styles.nothing}>
