@@ -3,6 +3,7 @@ import type { MobileGateway } from '../../../phone/mobileGateway';
 import { derived } from '../../../state/live';
 import { seenByMembers } from '../../../vocabulary/chat/seenBy';
 import type { CommunityBot } from '../../../vocabulary/community/communities';
+import { senderTag } from '../../../vocabulary/people/names';
 import type { GroupMember, ProfileTarget } from '../../../vocabulary/people/people';
 import type { ConversationPeople } from '../../thread/conversation';
 import { mentionCandidates, type RoomAuthors, roomAuthors, sameFaces } from './roomAuthors';
@@ -60,8 +61,12 @@ export function roomPeople(room: Room) {
       return authors().resolveAuthor;
     },
     // The `profile` of a message may be older than the list of members.
-    openProfile: (profile) =>
-      room.openProfile(members().find(({ userId }) => userId === profile.userId) ?? profile),
+    openProfile(profile) {
+      const member = room.members().find(({ userId }) => userId === profile.userId);
+      // Without the handle, the buttons of the profile would move once the server has sent it.
+      const tag = senderTag(member?.discriminator);
+      room.openProfile(member ? { ...member, username: tag && member.displayName + tag } : profile);
+    },
     get blockedIds() {
       return blockedIds();
     },
