@@ -334,6 +334,15 @@ test('an unsent message says at once that the connection is missing, and has a s
     .toEqual(['polite', expect.stringMatching(/^Couldn't send/)]);
 });
 
+test('a spinner shows only if the messages take long to load', async () => {
+  const timers = vi.spyOn(systemClock, 'setTimer').mockReturnValue(() => {});
+  await open({ history: { isLoaded: false } });
+  const spinner = page.getByRole('progressbar');
+  await expect.element(spinner).not.toBeInTheDocument();
+  for (const [ms, then] of timers.mock.calls) if (ms <= 500) then();
+  await expect.element(spinner).toBeVisible();
+});
+
 test('the menu opens the pinned messages, and one of them is jumped to', async () => {
   const messages = sampleMessages(0, 200).with(20, sampleMessage(20, { body: 'The address' }));
   const request = vi.fn();

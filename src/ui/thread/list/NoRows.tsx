@@ -1,5 +1,6 @@
 import { ActivityIndicator, View } from 'react-native';
 import type { HistoryLoad } from '../../../state/hooks/useAskAgain';
+import { useOverdue } from '../../../state/hooks/useOverdue';
 import { ActionButton } from '../../controls/ActionButton';
 import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
@@ -13,15 +14,19 @@ interface NoRowsProps {
   readonly onRetry: () => void;
 }
 
+/** On most lines, the messages are there by then. A spinner would only flash. */
+const SLOW_MS = 500;
+
 /** Shown in place of the messages while there are none, and above rows that arrived before the history. */
 export function NoRows({ rows, load, onRetry }: NoRowsProps) {
   const emptyText = useConversation((conversation) => conversation.emptyText);
+  const isSlow = useOverdue(load === 'loading', SLOW_MS);
   const isStrip = rows.length > 0;
   const hasMessages = rows.some(({ kind }) => kind === 'msg' || kind === 'file');
   if (load === 'ready' ? isStrip : load === 'loading' && hasMessages) return null;
   return (
     <View style={[styles.state, !isStrip && styles.whole]}>
-      {load === 'loading' && <ActivityIndicator color={colors.textFaint} />}
+      {isSlow && <ActivityIndicator color={colors.textFaint} />}
       {load === 'ready' && <Text style={styles.text}>{emptyText}</Text>}
       {load === 'failed' && (
         <>
