@@ -9,6 +9,7 @@ import { createClearMarks } from '../../time/places/clearMarks';
 import { WAITING_FOR_CONNECTION } from '../../vocabulary/chat/pendingRows';
 import { shiftDay } from '../../vocabulary/dates/calendar';
 import { calendarDayLabel } from '../../vocabulary/dates/timeLabels';
+import { ConnectionWaitContext } from '../controls/connectionWait';
 import { openPhone } from '../messages/conversations/doubles/phone';
 import { useBackLayer } from '../overlays/backLayers';
 import { ApprovalsScreen } from './approvals/ApprovalsScreen';
@@ -169,16 +170,22 @@ test('withdrawing a request that was decided meanwhile shows the server’s refu
   expect(phone.notices.get().notice).toBe(refusal.error);
 });
 
-test('without a connection nothing can be taken back or reported, and the page says why', async () => {
-  const phone = await open(myTime);
+test('without a connection nothing can be taken back or reported, and the page says why if that lasts', async () => {
+  const during = (isWaiting: boolean) => (gateway: MobileGateway) => (
+    <ConnectionWaitContext value={isWaiting}>{myTime(gateway)}</ConnectionWaitContext>
+  );
+  const phone = await open(during(false));
   const approved = request({ state: 'approved' });
   phone.deliver(...answers, requests(approved));
   await button('Cancel leave').click();
   phone.loseLine();
-  await expect.element(page.getByText(HOURS_OFFLINE)).toBeVisible();
   await vi.waitFor(() => page.getByRole('dialog').getByRole('button', { name: 'Cancel this leave' }).click());
   expect(phone.notices.get().notice).toBe(HOURS_OFFLINE);
   await expect.element(button('Cancel leave')).toBeDisabled();
+  // A line that comes and goes with each short break would move all requests below it.
+  expect(page.getByText(HOURS_OFFLINE).elements()).toEqual([]);
+  await phone.redraw(during(true));
+  await expect.element(page.getByText(HOURS_OFFLINE)).toBeVisible();
   await button('Report sick').click();
   await expect.element(button('Report sick')).toBeDisabled();
   await expect.element(page.getByText(HOURS_OFFLINE).first()).toBeVisible();

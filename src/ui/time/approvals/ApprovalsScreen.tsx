@@ -12,6 +12,7 @@ import { type CalendarDay, dayKey } from '../../../vocabulary/dates/calendar';
 import { calendarDayLabel } from '../../../vocabulary/dates/timeLabels';
 import { column } from '../../column';
 import { ActionButton } from '../../controls/ActionButton';
+import { useConnectionWait } from '../../controls/connectionWait';
 import { createStyles } from '../../createStyles';
 import { NewlyShown } from '../../overlays/NewlyShown';
 import { useSafeInsets } from '../../safeArea';
@@ -65,6 +66,7 @@ export function ApprovalsScreen(props: ApprovalsScreenProps) {
   }, [approvals, focusRequestId, focusIntent, focusTapSeq]);
 
   const insets = useSafeInsets();
+  const isWaiting = useConnectionWait();
   const list = useRef<ScrollView>(null);
   const content = useRef<View>(null);
   const reveal = useCallback((row: View) => {
@@ -97,7 +99,7 @@ export function ApprovalsScreen(props: ApprovalsScreenProps) {
           <Card title="Waiting for you">
             <LiveRegion>
               {rows.length === 0 && loaded && <HintLine>Nothing is waiting for you.</HintLine>}
-              {rows.length > 0 && offline && <Why>{HOURS_OFFLINE}</Why>}
+              {rows.length > 0 && isWaiting && <Why>{HOURS_OFFLINE}</Why>}
             </LiveRegion>
             {!held && (
               <LoadState offline={offline} failed={failed} what="The requests" onRetry={approvals.retry} />

@@ -2,6 +2,7 @@ import { View } from 'react-native';
 import { TIME_REFUSALS } from '../../../time/approvals/timeRefusals';
 import type { HoursEditorState } from '../../../time/hours/hoursEditor';
 import { HOURS_OFFLINE, SAME_DAY_ASK_WARNING } from '../../../time/hours/hoursEditorRules';
+import { useConnectionWait } from '../../controls/connectionWait';
 import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
@@ -10,6 +11,7 @@ import { HintLine } from '../kit/HintLine';
 /** The result of a change of hours, and why it can't be sent yet. */
 export function HoursOutcome({ shown }: { readonly shown: HoursEditorState }) {
   const { net, hasRealChange, longDay, shapeError, error } = shown;
+  const isWaiting = useConnectionWait();
   const faults = [
     ...(longDay ? [TIME_REFUSALS.dayTooLong(longDay)] : []),
     ...(shapeError && !error ? [shapeError] : []),
@@ -24,7 +26,7 @@ export function HoursOutcome({ shown }: { readonly shown: HoursEditorState }) {
           {text}
         </Text>
       ))}
-      {shown.offline && <HintLine>{HOURS_OFFLINE}</HintLine>}
+      {isWaiting && <HintLine>{HOURS_OFFLINE}</HintLine>}
     </View>
   );
 }

@@ -32,6 +32,7 @@ import type { HoursRequest, LeaveRequest } from '../../../time/records';
 import { createTimePresses, type TimePresses } from '../../../time/requestPresses';
 import { HOUR_MS } from '../../../vocabulary/dates/calendar';
 import { ActionButton } from '../../controls/ActionButton';
+import { useConnectionWait } from '../../controls/connectionWait';
 import { createStyles } from '../../createStyles';
 import { space } from '../../theme';
 import { askToKeep } from '../askToKeep';
@@ -131,6 +132,7 @@ const LeaveRow = memo(({ request, t, gateway, context, presses }: RowProps<Leave
   const { id, state, typeId, note } = request;
   const deducts = t.typeDeducts(typeId);
   const [{ busy, error }, flight] = useInFlight(gateway);
+  const isWaiting = useConnectionWait();
   const isKnown = parseRequestState(state) === state;
   const withdraw = abilityFor('cancelRequest', t, request);
   const undo = abilityFor('undoLeave', t, request);
@@ -178,7 +180,7 @@ const LeaveRow = memo(({ request, t, gateway, context, presses }: RowProps<Leave
         </View>
       )}
       {acts.map(([what, { reason }]) => reason && <HintLine key={what}>{reason}</HintLine>)}
-      {acts.length > 0 && t.offline && <HintLine>{HOURS_OFFLINE}</HintLine>}
+      {acts.length > 0 && isWaiting && <HintLine>{HOURS_OFFLINE}</HintLine>}
     </RequestRow>
   );
 });
@@ -186,6 +188,7 @@ const LeaveRow = memo(({ request, t, gateway, context, presses }: RowProps<Leave
 const HoursRow = memo(({ request, t, gateway, context, presses }: RowProps<HoursRequest>) => {
   const { id, state, note } = request;
   const [{ busy, error }, flight] = useInFlight(gateway);
+  const isWaiting = useConnectionWait();
   const withdraw = () => flight.press(presses.withdrawHours(id));
   const canWithdraw = state === 'pending' && abilityFor('cancelRequest', t, request).state === 'enabled';
   return (
@@ -208,7 +211,7 @@ const HoursRow = memo(({ request, t, gateway, context, presses }: RowProps<Hours
           />
         </View>
       )}
-      {canWithdraw && t.offline && <HintLine>{HOURS_OFFLINE}</HintLine>}
+      {canWithdraw && isWaiting && <HintLine>{HOURS_OFFLINE}</HintLine>}
     </RequestRow>
   );
 });

@@ -16,6 +16,7 @@ import { type CalendarDay, shiftDay } from '../../../vocabulary/dates/calendar';
 import { calendarDayLabel } from '../../../vocabulary/dates/timeLabels';
 import { ActionButton } from '../../controls/ActionButton';
 import { FieldLabel } from '../../controls/Choice';
+import { useConnectionWait } from '../../controls/connectionWait';
 import { createStyles } from '../../createStyles';
 import { useBackLayer } from '../../overlays/backLayers';
 import { Text } from '../../Text';
@@ -96,6 +97,7 @@ function OpenReport({ report, t, gateway, presses, today }: SickPartProps & { re
   const isOwn = reportedBy === undefined || reportedBy === t.actor.userId;
   const end = (firstDayBack: CalendarDay) => flight.press(presses.endSickness(id, firstDayBack));
   const isHeld = busy || t.offline;
+  const isWaiting = useConnectionWait();
   return (
     <View style={styles.part}>
       <Text style={styles.line}>
@@ -132,7 +134,7 @@ function OpenReport({ report, t, gateway, presses, today }: SickPartProps & { re
         )}
       </View>
       <LiveRegion assertive>{error !== null && <Why>{error}</Why>}</LiveRegion>
-      <LiveRegion>{t.offline && <Why>{HOURS_OFFLINE}</Why>}</LiveRegion>
+      <LiveRegion>{isWaiting && <Why>{HOURS_OFFLINE}</Why>}</LiveRegion>
       <HintLine>
         Colleagues see you as away. Nobody is told why, and leave on these days is given back.
       </HintLine>
@@ -153,6 +155,7 @@ function ReportSick({
   const first = chosen ?? today;
   const [back, setBack] = useState<CalendarDay | null>(null);
   const [{ busy, error }, flight] = useInFlight(gateway);
+  const isWaiting = useConnectionWait();
   const close = () => {
     flight.clearError();
     setFilling(false);
@@ -202,7 +205,7 @@ function ReportSick({
       />
       <HintLine>No reason is asked for or stored. Your manager is told you’re away, not why.</HintLine>
       <LiveRegion assertive>{problem !== null && <Why>{problem}</Why>}</LiveRegion>
-      <LiveRegion>{t.offline && refusal === null && <Why>{HOURS_OFFLINE}</Why>}</LiveRegion>
+      <LiveRegion>{isWaiting && refusal === null && <Why>{HOURS_OFFLINE}</Why>}</LiveRegion>
       <View style={styles.buttons}>
         <ActionButton
           label={busy ? 'Reporting…' : 'Report sick'}
