@@ -67,13 +67,7 @@ export function BottomSheet({
         <View aria-hidden testID="sheet-backdrop" style={styles.backdrop} {...{ onClick: onClose }} />
         <View style={[column.content, styles.panel, room, sheetStyle, entrance.slidesUp]}>
           <View style={styles.grabber} />
-          {scrollable ? (
-            <ScrollView style={styles.scroll} keyboardShouldPersistTaps="handled">
-              {children}
-            </ScrollView>
-          ) : (
-            children
-          )}
+          {scrollable ? <ScrollView keyboardShouldPersistTaps="handled">{children}</ScrollView> : children}
           {footer}
         </View>
         <AppNotice />
@@ -104,5 +98,4 @@ const styles = createStyles({
     alignSelf: 'center',
     backgroundColor: colors.border,
   },
-  scroll: { flexGrow: 0, flexShrink: 1 },
 });

@@ -155,6 +155,19 @@ test('a member asks for a day off, sees it land, and takes it back', async () =>
   });
 });
 
+test('the days of a form stay under the finger while fields below them come and go', async () => {
+  const phone = await open(myTime);
+  phone.deliver(...answers);
+  await button('Where I work').click();
+  const day = (after: number) => button(calendarDayLabel(shiftDay(today, after), today));
+  // Waits until the sheet has slid in.
+  await day(1).hover();
+  const next = middleOf(day(2).element());
+  await day(1).click();
+  await expect.element(page.getByText('How much of the day')).not.toBeInTheDocument();
+  expect(middleOf(day(2).element())).toEqual(next);
+});
+
 test('withdrawing a request that was decided meanwhile shows the server’s refusal', async () => {
   const phone = await open(myTime);
   phone.deliver(...answers, requests(request()));

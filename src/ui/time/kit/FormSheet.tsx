@@ -20,11 +20,16 @@ interface FormSheetProps {
   readonly status?: string;
   /** The buttons, which stay in view. */
   readonly buttons: ReactNode;
+  /** Only as high as its text, for a form that can't be filled in yet. */
+  readonly isBrief?: boolean;
   readonly children: ReactNode;
   readonly onClose: () => void;
 }
 
-/** A form in a sheet, with its messages and buttons always in view at the foot. */
+/**
+ * A form in a sheet, with its messages and buttons always in view at the foot. It takes the whole height: if it grew and
+ * shrank with what is chosen, its buttons would move under the finger.
+ */
 export function FormSheet({
   title,
   hint,
@@ -32,6 +37,7 @@ export function FormSheet({
   outcome,
   status = '',
   buttons,
+  isBrief = false,
   children,
   onClose,
 }: FormSheetProps) {
@@ -41,6 +47,7 @@ export function FormSheet({
       scrollable
       accessibilityLabel={title}
       extraBottomPad={keyboard}
+      sheetStyle={!isBrief && styles.sheet}
       onClose={closeWithKeyboard(onClose)}
       footer={
         <View style={styles.foot}>
@@ -58,6 +65,7 @@ export function FormSheet({
 }
 
 const styles = createStyles({
+  sheet: { flexGrow: 1 },
   fields: { gap: space.lg, paddingHorizontal: space.md, paddingBottom: space.md },
   foot: {
     gap: space.sm,

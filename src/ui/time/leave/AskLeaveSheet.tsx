@@ -66,7 +66,12 @@ export function AskLeaveSheet({ gateway, community, selfId, myTime, onClose }: A
 
   if (t.scheduleFrom === null) {
     return (
-      <FormSheet title={TITLE} onClose={onClose} buttons={<ActionButton label="OK" onPress={close} />}>
+      <FormSheet
+        title={TITLE}
+        isBrief
+        onClose={onClose}
+        buttons={<ActionButton label="OK" onPress={close} />}
+      >
         <Why>
           <Text style={styles.reason}>{shown.ability.reason}</Text>
           {' Leave is priced from your contracted hours. '}
