@@ -212,6 +212,29 @@ test('without a connection, cards that aren’t loaded say that they wait for it
   await expect.element(page.getByText(WAITING_FOR_CONNECTION).first()).toBeVisible();
 });
 
+test('in a company of thirty, the leave balance is in view as the page opens', async () => {
+  const phone = await open(myTime);
+  const crew = Array.from({ length: 30 }, (_, i) => ({
+    ...people[0],
+    userId: `${i}`,
+    displayName: `No. ${i}`,
+  }));
+  const spans = [{ fromDay: today, toDay: today, part: 'day', location: { kind: 'home' } }];
+  const marked = (count: number) => {
+    const members = crew.slice(0, count).map(({ userId }) => ({ userId, spans }));
+    return answers.map((answer) => (answer.type === 'work-locations' ? { ...answer, members } : answer));
+  };
+  phone.deliver(
+    { type: 'community-roster', communityId: 'c', members: [...people, ...crew] },
+    ...marked(crew.length),
+  );
+  await expect.element(page.getByText('No. 0')).toBeVisible();
+  await expect.element(page.getByText('You have ≈ 5 days left')).toBeInViewport();
+  // A button in place of the fourth would take as much room as that person.
+  phone.deliver(...marked(4));
+  await expect.element(page.getByText('No. 3')).toBeVisible();
+});
+
 test('a kind of leave whose name is one long word leaves room for all that stands beside it', async () => {
   const phone = await open(myTime);
   const types = ['Bildungsurlaubsfreistellungsvereinbarungsbescheinigung', 'Holiday'].map((name, i) => ({

@@ -20,7 +20,7 @@ import { useFirstFew } from '../useFirstFew';
 import { MarkLines, type MarkLinesProps } from './MarkLines';
 import { useFullMinute } from './useFullMinute';
 
-const FIRST_SHOWN = 12;
+const FIRST_SHOWN = 3;
 const ROW_HEIGHT = 40;
 
 const isMarked = ({ day, am, pm }: WorkDay) => Boolean(day ?? am ?? pm);
@@ -81,7 +81,7 @@ export function PeopleAtWork(props: PeopleAtWorkProps) {
         <HintLine>Nobody else has said where they work on this day.</HintLine>
       )}
       {colleagues.slice(0, count).map((colleague, i) => (
-        <NearRow key={colleague.userId} height={ROW_HEIGHT} text={colleague.name} atOnce={i < FIRST_SHOWN}>
+        <NearRow key={colleague.userId} height={ROW_HEIGHT} text={colleague.name} atOnce={i <= FIRST_SHOWN}>
           <Colleague {...colleague} read={read} absences={absences} placed={placed} />
         </NearRow>
       ))}

@@ -94,7 +94,7 @@ export function RequestsCard({ t, gateway, onRetry }: RequestsCardProps) {
             key={isLeave ? item.r.id : `hours:${item.h.id}`}
             height={ROW_HEIGHT}
             text={isLeave ? leaveRequestWhen(item.r, t.todayKey) : hoursRequestWhen(item.h, t.todayKey)}
-            atOnce={i < FIRST_SHOWN}
+            atOnce={i <= FIRST_SHOWN}
           >
             {isLeave ? (
               <LeaveRow key={item.r.state} request={item.r} {...row} />
