@@ -54,8 +54,7 @@ export class DeletedUnread {
     if (isDoubted) this.doubted.add(key);
     const before = this.unplaced.get(key);
     if (!isPlaced) this.unplaced.set(key, [...(before ?? []), ...(loaded ? [loaded.ts] : [])]);
-    // If no newest message is known, the list of conversations (`newest`) asks for that page itself.
-    if (isDoubted || (!isPlaced && !before && newest.known.get(key))) this.askNewest(key);
+    if (isDoubted || (!isPlaced && !before && !newest.asksItself(key))) this.askNewest(key);
   }
 
   /** Settles the deletions that waited for the newest page. To be called before `newest` takes that page in. */

@@ -117,6 +117,12 @@ export class NewestMessages {
     if (!isOlder) this.doubt(key, authorId);
   }
 
+  /** Whether the newest page is on its way, or `onDeleted` asks for it because only the server's list has a text. */
+  asksItself(key: string): boolean {
+    const known = this.known.get(key);
+    return known === undefined ? this.listed.get(key)?.lastMessage !== undefined : known === null;
+  }
+
   private knownAt(key: string | undefined): Iterable<readonly [string, ChatMessage | null | undefined]> {
     return key === undefined ? [...this.known.entries()] : [[key, this.known.get(key)]];
   }

@@ -860,16 +860,29 @@ describe('a group', () => {
     expect(onGroupCreated).toHaveBeenCalledTimes(1);
   });
 
-  test('uses the read mark to tell whether a deleted message that was never loaded was unread', () => {
-    const lastMessage = { body: 'Hello', fromUserId: 'ann' };
-    const summary = { kind: 'group', id: 'g', unread: 2, mentionUnread: 0, lastActivityTs: 30, lastMessage };
-    groups.handle({ type: 'conversation-list', conversations: [summary] });
-    groups.handle({ type: 'group-deleted', groupId: 'g', messageId: 'x' });
-    const messages = [from('ann', 10), from('ann', 30)];
-    const reads = [{ userId: ME, upToTs: 10 }];
-    groups.handle({ type: 'group-history', groupId: 'g', messages, hasMore: true, reads });
-    expect(crew.unread).toBe(1);
-  });
+  test.each([
+    ['with', { body: 'Hello', fromUserId: 'ann' }],
+    ['without', undefined],
+  ])(
+    'uses the read mark to tell whether a deleted message was unread, in a list %s texts',
+    (_, lastMessage) => {
+      const summary = {
+        kind: 'group',
+        id: 'g',
+        unread: 2,
+        mentionUnread: 0,
+        lastActivityTs: 30,
+        lastMessage,
+      };
+      groups.handle({ type: 'conversation-list', conversations: [summary] });
+      groups.handle({ type: 'group-deleted', groupId: 'g', messageId: 'x' });
+      expect(last()).toEqual({ type: 'group-history-req', groupId: 'g' });
+      const messages = [from('ann', 10), from('ann', 30)];
+      const reads = [{ userId: ME, upToTs: 10 }];
+      groups.handle({ type: 'group-history', groupId: 'g', messages, hasMore: true, reads });
+      expect(crew.unread).toBe(1);
+    },
+  );
 
   test('doesn’t show the text from before an edit, though the frame doesn’t say whose message it was', () => {
     const lastMessage = { body: 'Old', fromUserId: 'ann' };
