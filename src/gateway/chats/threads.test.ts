@@ -668,6 +668,24 @@ test('a deleted message leaves nothing of its text, in no quote and not in the l
   expect(newest()?.body).toBe('better');
 });
 
+test('after a deletion, the list shows no text from before others that were missed', () => {
+  const [old, missed, gone] = [10, 20, 30].map((ts) => from('ann', ts)) as [
+    ChatMessage,
+    ChatMessage,
+    ChatMessage,
+  ];
+  dm(old);
+  dms.handle({ type: 'auth-ok', features: {} });
+  const lastMessage = { body: 'missed', fromUserId: 'ann' };
+  const summary = { kind: 'dm', id: 'ann', unread: 2, mentionUnread: 0, lastActivityTs: 20, lastMessage };
+  dms.handle({ type: 'conversation-list', conversations: [summary] });
+  dm(gone);
+  dms.handle({ type: 'dm-deleted', messageId: gone.id, withUserId: 'ann' });
+  expect([ann.newest, last()]).toEqual([null, { type: 'dm-history-req', withUserId: 'ann' }]);
+  history([old, missed]);
+  expect(ann.newest).toEqual(missed);
+});
+
 test('a message deleted before it was read is unread no longer, one that was read changes no count', () => {
   const counts = () => [dms.api.unread.get('ann') ?? 0, dms.api.mentionUnread.get('ann') ?? 0];
   const mentions = [{ userId: ME, name: 'Me' }];

@@ -425,8 +425,10 @@ export class Threads {
     }
     if (key === undefined) this.options.onMessageGone?.(messageId);
     else this.belated.onDeleted(key, messageId, this.windows.at(key).now);
-    const next = key === undefined ? undefined : this.windows.at(key).newest;
-    this.newest.onDeleted(key, messageId, next, isOlder, authorId);
+    const { newest: next, place } = this.windows.at(key ?? '');
+    // Before the newest page has come, others may be missing between the two.
+    const isNext = next && (place === 'present' || this.windows.isNews(next));
+    this.newest.onDeleted(key, messageId, isNext ? next : undefined, isOlder, authorId);
   }
 
   onReaction(key: string | undefined, reaction: ReactionFrame): void {
