@@ -263,6 +263,22 @@ test('a message whose echo was lost goes out only once, also if its writer scrol
   expect(ada.wire.filter(({ type }) => type === 'secret-dm-send')).toHaveLength(1);
 });
 
+test('a server that promises older messages, and has none, is not asked on and on for a lost one', async () => {
+  pageSizesIn(people.world).messages = 1;
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  ada.cutAt('secret-dm-send');
+  void ada.chats.sending.send(ben.id, 'one');
+  await people.until('it is lost', () => ada.chats.state.pending[0]?.sent);
+  for (const text of ['two', 'three']) void ben.chats.sending.send(ada.id, text);
+  await people.until('later ones are stored', () => ben.reads(ada.id).length === 2);
+  people.lies.lie('dm-history', (frame) => [
+    frame.before === undefined ? frame : { ...frame, messages: [], hasMore: true },
+  ]);
+  ada.connect();
+  await people.until('it is sent after all', () => ben.news.length === 1);
+  expect(ada.wire.filter(({ type }) => type === 'dm-history-req').length).toBeLessThan(5);
+});
+
 test('what the server refuses as outdated is sealed again, and left to the person after a few tries', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   const { sending, threads } = ada.chats;

@@ -169,7 +169,9 @@ export class SecretThreads {
     });
     parts.opening.open(peerId, rows.map(({ id }) => id).reverse());
     parts.sending.stored(rows.map(({ envelope }) => envelope?.header));
-    const isSought = !this.cuts.has(peerId) && parts.sending.readBackTo(peerId, pageReachesBackTo(merged));
+    const start = pageReachesBackTo(merged);
+    const isFurther = start < (before ?? Number.POSITIVE_INFINITY);
+    const isSought = !this.cuts.has(peerId) && parts.sending.readBackTo(peerId, start) && isFurther;
     // If the connection broke before the older messages came, the reader still waits for them.
     if ((this.olderAsked.delete(peerId) && isNewest) || isSought) this.loadOlder(peerId);
   }
