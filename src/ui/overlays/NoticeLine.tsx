@@ -87,7 +87,8 @@ function AppLine({ notice, dismiss }: ShownNotice) {
 }
 
 const styles = createStyles({
-  line: { position: 'absolute', left: 12, right: 12, alignItems: 'center', pointerEvents: 'box-none' },
+  /** Beside it, the back button of a screen stays free. */
+  line: { position: 'absolute', left: 52, right: 52, alignItems: 'center', pointerEvents: 'box-none' },
   unseen: { opacity: 0 },
   pill: {
     cursor: 'pointer',
