@@ -3,6 +3,7 @@ import {
   type HistoryPage,
   MAX_RESYNC_CUTS,
   mergeHistoryPage,
+  newestOf,
   type PageContext,
   pushResyncCut,
 } from './history';
@@ -107,6 +108,14 @@ test('a history page that begins between messages of the same time leaves them i
   const [first, ...others] = ['a', 'b', 'c'].map((id) => ({ id, ts: 10 }));
   const all = [first!, ...others];
   expect(mergeHistoryPage({ messages: all }, { messages: others, hasMore: true }).messages).toEqual(all);
+});
+
+test('messages of the same time stay in order when the server lists the newest first', () => {
+  const all = [...at(5), { id: 'a', ts: 10 }, { id: 'b', ts: 10 }];
+  expect(mergeHistoryPage({}, { messages: all.toReversed() }).messages).toEqual(all);
+  expect([newestOf(all), newestOf(all.toReversed())]).toEqual([all.at(-1), all.at(-1)]);
+  const live = { messages: at(20), isNews: () => true };
+  expect(mergeHistoryPage(live, { messages: all }).messages).toEqual([...all, ...at(20)]);
 });
 
 test('messages before a forgotten cut are dropped', () => {

@@ -49,9 +49,12 @@ const byTs = (a: Dated, b: Dated) => a.ts - b.ts;
 const sorted = <M extends Dated>(messages: readonly M[]): readonly M[] =>
   messages.every((m, at) => at === 0 || messages[at - 1]!.ts <= m.ts) ? messages : [...messages].sort(byTs);
 
+/** A page with the newest first is turned round, so that messages of the same time stay in order. */
+const inOrder = <M extends Dated>(messages: readonly M[]): readonly M[] =>
+  sorted(messages.length > 0 && messages[0]!.ts > messages.at(-1)!.ts ? messages.toReversed() : messages);
+
 /** The last one by time; a page may come in any order. */
-export const newestOf = <M extends Dated>(messages: readonly M[]): M | undefined =>
-  messages.reduce<M | undefined>((a, b) => (a && a.ts >= b.ts ? a : b), undefined);
+export const newestOf = <M extends Dated>(messages: readonly M[]): M | undefined => inOrder(messages).at(-1);
 
 /** The `ts` from which the page is complete: a loaded message from then on that isn't in the page was deleted. */
 export function pageReachesBackTo({ messages, hasMore }: HistoryPage<Dated>): number {
@@ -69,7 +72,7 @@ function join<M extends Dated>(
   page: HistoryPage<M>,
   isNews: (message: M) => boolean = () => false,
 ): { readonly messages: readonly M[]; readonly gone: readonly M[] } {
-  const inPage = sorted(page.messages);
+  const inPage = inOrder(page.messages);
   const from = pageReachesBackTo(page);
   const until = page.before ?? Number.POSITIVE_INFINITY;
   const pageEnd = inPage.at(-1)?.ts ?? Number.NEGATIVE_INFINITY;
@@ -102,7 +105,7 @@ export function mergeHistoryPage<M extends Dated>(
   page: HistoryPage<M>,
 ): MergedHistory<M> {
   const pageHasMore = page.hasMore ?? false;
-  const anew = { messages: sorted(page.messages), hasMore: pageHasMore, gone: [] };
+  const anew = { messages: inOrder(page.messages), hasMore: pageHasMore, gone: [] };
   if (page.aroundId !== undefined) return { ...anew, hasMoreNewer: page.hasMoreNewer ?? false };
   const isOlder = page.before !== undefined;
   if (hasMoreNewer && !isOlder) return { ...anew, hasMoreNewer: false };
