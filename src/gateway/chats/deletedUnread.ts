@@ -68,7 +68,8 @@ export class DeletedUnread {
     const from = pageReachesBackTo(page);
     const listed = newest.listedGone(key, page, me);
     const gone = listed === undefined || loaded.includes(listed) ? loaded : [...loaded, listed];
-    const all = [...gone, ...page.messages.filter((m) => m.fromUserId !== me).map((m) => m.ts)];
+    // Others may have come live since the server read the page.
+    const all = [...gone, ...this.othersIn(key).map((m) => m.ts)];
     const wasUnread = (ts: number) => ts > from && all.filter((other) => other > ts).length < unread;
     counts.lower(key, unread - gone.filter(wasUnread).length, undefined);
     // A page back to where the person has read, or to the conversation's start, holds all that can be unread.

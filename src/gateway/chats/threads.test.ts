@@ -86,6 +86,21 @@ test('a request for older messages that was lost with the connection is sent aga
   expect(ann.history.messages).toHaveLength(2);
 });
 
+test('pages that the server read before a deletion and an edit undo neither', () => {
+  const [gone, edited] = [from('ann', 10, { body: 'gone' }), from('ann', 20, { body: 'old' })];
+  const answer = from('ann', 30, { replyTo: { id: gone.id, body: 'gone' } });
+  history([edited, answer]);
+  ann.history.loadOlder();
+  dms.handle({ type: 'dm-deleted', messageId: gone.id, fromUserId: 'ann' });
+  dms.handle({ type: 'dm-edited', messageId: edited.id, fromUserId: 'ann', body: 'new', editedAt: 40 });
+  history([edited, answer]);
+  history([gone], { before: 20 });
+  expect(ann.history.messages).toMatchObject([
+    { body: 'new' },
+    { id: answer.id, replyTo: { id: gone.id, deleted: true } },
+  ]);
+});
+
 test('a deletion that names no conversation, as of a secret message, doesn’t load all of them', () => {
   const conversations = Array.from({ length: 100 }, (_, at) => ({
     kind: 'dm',
@@ -253,6 +268,23 @@ describe('a send', () => {
     history([from(ME, 10, { clientNonce: rows()[0]!.nonce })]);
     expect(rows()).toEqual([]);
   });
+
+  test.each([1, 0])(
+    'is not sent again if another device deletes it while the page is on its way (%i)',
+    (later) => {
+      ann.send('Hi');
+      const { nonce } = rows()[0]!;
+      line.kept.lineLost();
+      dms.handle({ type: 'auth-ok', features: {} });
+      dms.restoreOutbox(line.kept.open);
+      sent.length = 0;
+      const mine = from(ME, clock.now(), { body: 'Hi', clientNonce: nonce });
+      dms.handle({ type: 'dm-deleted', messageId: mine.id, fromUserId: ME });
+      history([mine, ...(later ? [from('ann', clock.now() + 1)] : [])], { hasMore: false });
+      expect([sent.filter(({ type }) => type === 'dm-send'), rows()]).toEqual([[], []]);
+      expect(ann.history.messages).toHaveLength(later);
+    },
+  );
 
   test('under way is not taken for an equal one from another device', () => {
     ann.send('ok');
@@ -684,6 +716,21 @@ test('after a deletion, the list shows no text from before others that were miss
   expect([ann.newest, last()]).toEqual([null, { type: 'dm-history-req', withUserId: 'ann' }]);
   history([old, missed]);
   expect(ann.newest).toEqual(missed);
+});
+
+test('a page from before a deletion and a new message lowers no unread count', () => {
+  const lastMessage = { body: 'Hello', fromUserId: 'ann' };
+  dms.handle({
+    type: 'conversation-list',
+    conversations: [{ kind: 'dm', id: 'ann', unread: 0, mentionUnread: 0, lastActivityTs: 10, lastMessage }],
+  });
+  const [start, read, ...news] = [5, 10, 20, 30].map((ts) =>
+    from('ann', ts, { body: ts === 10 ? 'Hello' : '' }),
+  );
+  news.forEach(dm);
+  dms.handle({ type: 'dm-deleted', messageId: read!.id, fromUserId: 'ann' });
+  history([start!, read!, news[0]!]);
+  expect(ann.unread).toBe(2);
 });
 
 test('a message deleted before it was read is unread no longer, one that was read changes no count', () => {

@@ -112,6 +112,9 @@ export class Threads {
   private isReadingUp = () => false;
   private last: { readonly key: string; readonly names: Names } | null = null;
 
+  /** Messages deleted on this connection, by id: a page that the server read before may still bring them. */
+  private readonly deleted = new Set<string>();
+
   private readonly typingTimers: KeyedTimers;
   private readonly belated: BelatedAlerts;
   private readonly deletedUnread: DeletedUnread;
@@ -245,6 +248,7 @@ export class Threads {
   onAuthOk(features: { readonly chatSendNonce?: unknown; readonly jumpToMessage?: unknown }): void {
     this.pending.onAuthOk(features.chatSendNonce === true);
     this.counts.onConnected();
+    this.deleted.clear();
     this.windows.onConnected(features.jumpToMessage === true);
     this.isBack = this.isCounted;
     const { last } = this;
@@ -336,12 +340,14 @@ export class Threads {
   }
 
   /** Takes in a page of history; true if it was merged into the window. */
-  onHistory(key: string, page: HistoryFrame): boolean {
+  onHistory(key: string, frame: HistoryFrame): boolean {
+    // Even if the page isn't taken, a text that stands on it has arrived, also if it was deleted since.
+    this.pending.beforeHistory(key, frame.messages, this.options.selfId());
+    for (const { id } of frame.messages) if (this.deleted.has(id)) this.pending.onDeleted(id);
+    const page = { ...frame, messages: withoutMessages(frame.messages, this.deleted) ?? frame.messages };
     const { before, aroundId, messages } = page;
     const isNewest = before === undefined && aroundId === undefined;
     const newest = newestOf(messages);
-    // Even if the page isn't taken, a text that stands on it has arrived.
-    this.pending.beforeHistory(key, messages, this.options.selfId());
     const readBackTo = this.windows.readBackBy(key, page);
     const isReadingUp = key === this.active && this.isReadingUp();
     const merged = this.windows.takePage(key, page, isReadingUp);
@@ -416,6 +422,7 @@ export class Threads {
 
   /** `authorId`: who wrote the message, where the frame says so. */
   onDeleted(key: string | undefined, messageId: string, authorId?: string): void {
+    this.deleted.add(messageId);
     const isOwn = authorId === this.options.selfId();
     const isOlder = key !== undefined && this.windows.at(key).isOlder(messageId);
     const places = key === undefined ? new Set([...this.windows.keys(), ...this.pins.keys()]) : [key];

@@ -3,6 +3,7 @@
 interface Dated {
   readonly id: string;
   readonly ts: number;
+  readonly editedAt?: number;
 }
 
 export interface HistoryPage<M extends Dated> {
@@ -62,9 +63,14 @@ export function pageReachesBackTo({ messages, hasMore }: HistoryPage<Dated>): nu
   return messages.reduce((oldest, m) => Math.min(oldest, m.ts), Number.POSITIVE_INFINITY);
 }
 
-/** Keeps the old object of a message that hasn't changed, so that no screen renders it again. */
+/**
+ * Keeps the old object of a message that hasn't changed, so that no screen renders it again, and of one that was edited
+ * after the server read the page.
+ */
 const asHeld = <M extends Dated>(message: M, held: M | undefined): M =>
-  held && JSON.stringify(held) === JSON.stringify(message) ? held : message;
+  held && ((held.editedAt ?? 0) > (message.editedAt ?? 0) || JSON.stringify(held) === JSON.stringify(message))
+    ? held
+    : message;
 
 /** Merges a page into a window, in ascending `ts`. Only the stretch where their times overlap is compared. */
 function join<M extends Dated>(
