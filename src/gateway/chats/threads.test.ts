@@ -366,6 +366,19 @@ test('messages count as read only once the person sees the newest of all', () =>
   expect(state()).toEqual([1, [10, 20]]);
 });
 
+test('a message that comes in while the person looks is unread until they see it, even if they leave at once', () => {
+  const [seen, missed, late] = [from('ann', 10), from('ann', 30), from('ann', 5)];
+  history([seen]);
+  ann.history.setActive(true);
+  ann.history.see(seen.id);
+  // Above the newest one, it is in sight.
+  dm(late);
+  expect(ann.unread).toBe(0);
+  dm(missed);
+  ann.history.setActive(false);
+  expect(ann.unread).toBe(1);
+});
+
 describe('notifications', () => {
   const [one, two, three] = [from('ann', 10), from('ann', 20), from('ann', 30)];
   const told = () =>
@@ -905,6 +918,7 @@ describe('a group', () => {
     groups.handle({ type: 'group-history', groupId: 'g', messages: [message], hasMore: false });
     crew.history.see(message.id);
     say(3);
+    crew.history.see(crew.history.messages.at(-1)!.id);
     expect(crew.unread).toBe(0);
     expect(onGroupMessage).toHaveBeenCalledTimes(1);
   });

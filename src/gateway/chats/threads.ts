@@ -333,7 +333,9 @@ export class Threads {
     if (own) return;
     const inView = this.isInView(key);
     const mention = this.countsAsMention(message);
-    if (!inView && !isCounted) this.counts.add(key, mention);
+    // Even in view: the person may leave before it is drawn. Once they see it, `see` marks it as read.
+    if (!isCounted) this.counts.add(key, mention);
+    if (inView) this.readWhatIsSeen();
     if (this.isOfBlocked(message) || (inView && !this.options.family.alertsInView)) return;
     this.belated.onAlert(key, mention);
     this.options.onAlert(message, key, mention);
