@@ -46,6 +46,7 @@ test('two people write in their secret thread, and a message counts as seen once
   expect(ben.chats.get().threads).toMatchObject([{ unread: 0 }]);
 
   his.writing.send('which door?', { replyToId: arrived!.id });
+  expect(his.unsent.sends).toMatchObject([{ extra: { replyToId: arrived!.id } }]);
   await until('she is asked', () => bodies(hers)[1] === 'which door?');
   expect(hers.history.messages[1]!.replyTo).toMatchObject({ fromUserId: ada.id, body: 'the code is 4711' });
 

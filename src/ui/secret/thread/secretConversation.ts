@@ -1,5 +1,5 @@
 import { systemClock } from '../../../platform/clock';
-import type { SecretPendingSend } from '../../../secretchat/messages/messageState';
+import type { SecretDmRow, SecretPendingSend } from '../../../secretchat/messages/messageState';
 import type { SecretSendBlock } from '../../../secretchat/messages/sealing';
 import type { SendOptions } from '../../../secretchat/messages/sending';
 import { certifiedView } from '../../../secretchat/sync/syncState';
@@ -88,9 +88,11 @@ export function secretConversation(given: Readable<SecretSurroundings>): Convers
       failures: readonly LocalSendFailure[],
       peerName: string,
       reason: SecretSendBlock | null,
-    ) => secretPendingRows(pending, failures, userId, peerName, reason),
+      messages?: readonly SecretDmRow[],
+    ) => secretPendingRows(pending, failures, userId, peerName, reason, messages),
   );
-  const unsentRows = () => unsent(controller.get().pending, refused.get().sends, name(), block());
+  const unsentRows = () =>
+    unsent(controller.get().pending, refused.get().sends, name(), block(), thread()?.messages);
 
   const authors = derived((peerName: string): AuthorOf => {
     const people = new Map([

@@ -1,5 +1,5 @@
 // The person's secret messages that the server has not stored yet, as rows of their thread.
-import type { SecretPendingSend } from '../../../secretchat/messages/messageState';
+import type { SecretDmRow, SecretPendingSend } from '../../../secretchat/messages/messageState';
 import type { SecretSendBlock } from '../../../secretchat/messages/sealing';
 import type { SendCode, SendOptions } from '../../../secretchat/messages/sending';
 import { secretThreadText } from '../../../secretchat/texts/thread';
@@ -42,19 +42,26 @@ export function secretPendingRows(
   peerId: string,
   peerName: string,
   block: SecretSendBlock | null = null,
+  messages: readonly SecretDmRow[] = [],
 ): { readonly rows: readonly PendingSend[]; readonly wordings: Wordings } {
   const wordings = new Map<string, { readonly label: string; readonly retryable: boolean }>();
+  const quoting = (to: SendOptions['replyTo']) => {
+    const isQuoted = ({ secretRow: row }: SecretDmRow) =>
+      row.state === 'ok' && row.uuid === to?.uuid && row.fromUserId === to.fromUserId;
+    const replyToId = to && messages.findLast(isQuoted)?.id;
+    return replyToId && { extra: { replyToId } };
+  };
   const written = pending.filter((send) => send.peerId === peerId && send.text.trim() !== '');
-  const rows = written.map(({ clientNonce: nonce, text: body, at: queuedAt, state, reason }): PendingSend => {
-    const row = { nonce, conversation: peerId, body, queuedAt };
+  const rows = written.map(({ clientNonce: nonce, text: body, at: queuedAt, state, reason, extra }) => {
+    const row: PendingSend = { nonce, conversation: peerId, body, queuedAt, ...quoting(extra?.replyTo) };
     if (state !== 'failed') return row;
     if (block && block !== 'not-claimed') {
       wordings.set(nonce, { label: refusalLabel(block, peerName), retryable: false });
     }
     return { ...row, failed: secretFailureOf(reason) };
   });
-  for (const { nonce, text: body, at: queuedAt, reason } of failures) {
-    rows.push({ nonce, conversation: peerId, body, queuedAt, failed: 'timeout' });
+  for (const { nonce, text: body, at: queuedAt, reason, replyTo } of failures) {
+    rows.push({ nonce, conversation: peerId, body, queuedAt, failed: 'timeout', ...quoting(replyTo) });
     wordings.set(nonce, { label: refusalLabel(reason, peerName), retryable: true });
   }
   return { rows, wordings };
