@@ -1,7 +1,6 @@
-import { useEffect, useState } from 'react';
 import { ScrollView, View } from 'react-native';
 import type { CallParticipant, CallState } from '../../calls/controller/types';
-import { systemClock } from '../../platform/clock';
+import { useOverdue } from '../../state/hooks/useOverdue';
 import { GROUP_CALL_HINT_DELAY_MS, groupCallWaitingLine } from '../../vocabulary/people/noticeTexts';
 import type { RequestEntry } from '../../vocabulary/people/people';
 import { Avatar } from '../controls/Avatar';
@@ -15,13 +14,15 @@ import { ConnectionNote, MicOffMark } from './PersonMarks';
 type DirectCall = Pick<CallState, 'phase' | 'isFriendAwaited' | 'metAt'>;
 
 interface CallRosterProps {
-  readonly call: DirectCall & Pick<CallState, 'withFriend' | 'groupCall'>;
+  readonly call: DirectCall & Pick<CallState, 'withFriend' | 'groupCall' | 'connStatus'>;
   readonly title: string | null;
   readonly people: readonly CallParticipant[];
   /** Somebody else has been in the call at some time. */
   readonly hadPeople: boolean;
   readonly avatars: PeerAvatarSources;
 }
+
+const ARRIVAL_MS = 1000;
 
 function columnsOf(count: number) {
   if (count <= 1) return { width: '60%', size: 88 } as const;
@@ -30,15 +31,17 @@ function columnsOf(count: number) {
 
 /** The other people in a call in which nobody sends video. */
 export function CallRoster({ call, title, people, hadPeople, avatars }: CallRosterProps) {
-  const { withFriend, groupCall } = call;
+  const { withFriend, groupCall, connStatus } = call;
   const { width, size } = columnsOf(people.length);
   return (
     <ScrollView style={styles.scroll} contentContainerStyle={styles.roster}>
       {people.length === 0 && withFriend && <Absent friend={withFriend} call={call} />}
-      {people.length === 0 && !withFriend && !groupCall && (
-        <Text style={styles.line}>Waiting for others to join…</Text>
+      {people.length === 0 && !withFriend && !groupCall && connStatus !== 'connecting' && (
+        <LateLine text="Waiting for others to join…" afterMs={ARRIVAL_MS} />
       )}
-      {people.length === 0 && groupCall && !hadPeople && <GroupHint group={title ?? ''} />}
+      {people.length === 0 && groupCall && !hadPeople && (
+        <LateLine text={groupCallWaitingLine(title ?? '')} afterMs={GROUP_CALL_HINT_DELAY_MS} />
+      )}
       <View style={styles.people}>
         {people.map((person) => {
           const { seed, accent, avatarUrl } = peerAvatar(person.userId, person.id, avatars);
@@ -57,7 +60,9 @@ export function CallRoster({ call, title, people, hadPeople, avatars }: CallRost
                 </Text>
                 {person.micOff && <MicOffMark />}
               </View>
-              <ConnectionNote state={person.connState} />
+              <View style={styles.note}>
+                <ConnectionNote state={person.connState} />
+              </View>
             </View>
           );
         })}
@@ -87,12 +92,9 @@ const Absent = ({ friend, call }: AbsentProps) => (
   </View>
 );
 
-/** Says after a while that group calls don't ring, since the person may be waiting for an answer. */
-function GroupHint({ group }: { readonly group: string }) {
-  const [isDue, setDue] = useState(false);
-  useEffect(() => systemClock.setTimer(GROUP_CALL_HINT_DELAY_MS, () => setDue(true)), []);
-  return isDue && <Text style={styles.line}>{groupCallWaitingLine(group)}</Text>;
-}
+/** Not shown at once: those who are in the call already appear a moment later. */
+const LateLine = ({ text, afterMs }: { readonly text: string; readonly afterMs: number }) =>
+  useOverdue(true, afterMs) && <Text style={styles.line}>{text}</Text>;
 
 const styles = createStyles({
   scroll: { flex: 1 },
@@ -123,4 +125,6 @@ const styles = createStyles({
     paddingTop: space.xs,
   },
   name: { flexShrink: 1, color: colors.text, fontSize: typeScale.title, fontWeight: '600' },
+  /** Takes no room, as the person would otherwise move once they are connected. */
+  note: { height: 0 },
 });

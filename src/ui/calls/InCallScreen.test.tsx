@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { MobileCall } from '../../calls/controller/types';
+import { systemClock } from '../../platform/clock';
 import { createCallView } from './callView';
 import { sampleCall, samplePerson } from './doubles/sampleCall';
 import { samplePicture } from './doubles/samplePicture';
@@ -73,6 +74,28 @@ test.each(['without a picture', 'with the own camera on'])(
     await expect.element(page.getByText("Ben isn't in the call any more.")).toBeVisible();
   },
 );
+
+test('who joins is not told first that nobody is there, and people stand still while they connect', async () => {
+  const timers = vi.spyOn(systemClock, 'setTimer').mockReturnValue(() => {});
+  onTestFinished(() => timers.mockRestore());
+  const passASecond = () => {
+    for (const [ms, then] of timers.mock.calls) if (ms <= 1000) then();
+  };
+  const { update } = await show(sampleCall([], { connStatus: 'connecting' }));
+  const nobody = page.getByText('Waiting for others to join…');
+  passASecond();
+  await update(sampleCall([]));
+  await expect.element(nobody).not.toBeInTheDocument();
+  passASecond();
+  await expect.element(nobody).toBeVisible();
+  await update(sampleCall([], { connStatus: 'disconnected' }));
+  await expect.element(nobody).toBeVisible();
+  const top = () => page.getByText('Ben').element().getBoundingClientRect().top;
+  await update(sampleCall([samplePerson('Ben', { connState: 'connecting' })]));
+  const before = top();
+  await update(sampleCall([samplePerson('Ben', { connState: 'connected' })]));
+  expect(top()).toBe(before);
+});
 
 test('buttons ignore presses in their first moment, before anybody could read them', async () => {
   const leave = vi.fn();
