@@ -3,10 +3,11 @@
 import type { MobileGateway } from '../../phone/mobileGateway';
 import { derived } from '../../state/live';
 import { type Counts, sumOf } from '../../vocabulary/chat/unread';
+import { secretThreadsOf } from './secretThreadsOf';
 
 type Friends = MobileGateway['people']['friends'];
 type Groups = MobileGateway['groups']['all'];
-type SecretThreads = NonNullable<MobileGateway['secretDms']['state']>['threads'];
+type SecretThreads = NonNullable<ReturnType<typeof secretThreadsOf>>;
 
 const idsOf = (friends: Friends) => friends.map(({ userId }) => userId);
 
@@ -22,10 +23,11 @@ export function createMessagesBadge() {
   const mentionsOf = derived(sumOfShown);
   const secretUnreadOf = derived(sumOfSecret);
   return {
-    countUnread({ people, groups, dms, secretIdentity, secretDms }: MobileGateway): number {
+    countUnread(gateway: MobileGateway): number {
+      const { people, groups, dms } = gateway;
+      const threads = secretThreadsOf(gateway);
       const shown = unreadOf(people.friends, groups.all, dms.unread, groups.unread);
-      if (!secretIdentity.state?.enabled || !secretDms.state) return shown;
-      return shown + secretUnreadOf(people.friends, secretDms.state.threads);
+      return threads ? shown + secretUnreadOf(people.friends, threads) : shown;
     },
     countMentions: ({ people, groups, dms }: MobileGateway): number =>
       mentionsOf(people.friends, groups.all, dms.mentionUnread, groups.mentionUnread),

@@ -2,7 +2,8 @@ import { Signal } from '../../state/signal';
 import { apiOf, createStore, type Readable } from '../../state/store';
 import type { ConversationSummary, MuteEntry } from '../../vocabulary/people/people';
 import type { Send } from '../line/sentFrames';
-import { peopleFrames } from '../people/frames';
+import { peopleFrames, type secretThreads as threadsOfFriends } from '../people/frames';
+import type { ReadBy } from '../readers';
 import { createSynchroniser, type Handlers } from '../synchroniser';
 import type { Unheard } from '../unheard';
 import type { conversationSends } from './sends';
@@ -32,9 +33,12 @@ const NO_MUTES: MuteStore = {
 export function createConversationSync({ send, unheard, mutes = NO_MUTES }: ConversationSyncOptions) {
   const signal = new Signal();
   let list: readonly ConversationSummary[] | null = null;
-  const setList = (next: typeof list) => {
+  /** As the server lists them. The code of the secret chats loads later, and keeps them from then on. */
+  let secretThreads: ReadBy<typeof threadsOfFriends> | undefined;
+  const setList = (next: typeof list, secret?: typeof secretThreads) => {
     if (next === list) return;
     list = next;
+    secretThreads = secret;
     signal.changed();
   };
   const hide = (convoId: string, hidden: boolean) =>
@@ -48,7 +52,7 @@ export function createConversationSync({ send, unheard, mutes = NO_MUTES }: Conv
 
   const handlers: Handlers<typeof peopleFrames> = {
     'conversation-list'(frame) {
-      setList(frame.conversations);
+      setList(frame.conversations, frame.secretThreads ?? secretThreads);
       if (!frame.mutes) return;
       mutes.applyAll(frame.mutes);
       keepOwnMutes();
@@ -70,7 +74,7 @@ export function createConversationSync({ send, unheard, mutes = NO_MUTES }: Conv
         send({ type: 'conversation-mute', convoId, mutedUntil });
       },
     },
-    () => ({ list, mutes: mutes.get() }),
+    () => ({ list, secretThreads, mutes: mutes.get() }),
   );
 
   return createSynchroniser({

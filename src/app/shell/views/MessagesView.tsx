@@ -4,23 +4,20 @@ import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { usePhone } from '../../../phone/usePhone';
 import { useStore } from '../../../state/hooks/useStore';
 import { MessagesScreen } from '../../../ui/messages/inbox/MessagesScreen';
+import { secretThreadsOf } from '../secretThreadsOf';
 import { useCalling } from '../useCalling';
+
+const NONE_LOADED = new Map<string, never>();
 
 /** Undefined while secret chats are off. */
 function useSecretConversations() {
   const { gateway, navigation } = usePhone();
-  const enabled = useGatewayValue(gateway, (g) => g.secretIdentity.state?.enabled);
-  const state = useGatewayValue(gateway, (g) => g.secretDms.state);
-  return useMemo(
-    () =>
-      enabled && state
-        ? {
-            ...state,
-            open: (userId: string) => navigation.go(openThread({ kind: 'sdm', userId })),
-          }
-        : undefined,
-    [enabled, state, navigation],
-  );
+  const threads = useGatewayValue(gateway, secretThreadsOf);
+  const byPeer = useGatewayValue(gateway, (g) => g.secretDms.state?.byPeer) ?? NONE_LOADED;
+  return useMemo(() => {
+    const open = (userId: string) => navigation.go(openThread({ kind: 'sdm', userId }));
+    return threads && { threads, byPeer, open };
+  }, [threads, byPeer, navigation]);
 }
 
 export function MessagesView() {
