@@ -4,7 +4,7 @@ import { createStyles } from '../createStyles';
 import { colors, space } from '../theme';
 
 /** A screen with little content, centred. */
-export const CentredScreen = ({ children }: { children: ReactNode }) => (
+export const CentredScreen = ({ children }: { children?: ReactNode }) => (
   <View style={styles.screen}>{children}</View>
 );
 

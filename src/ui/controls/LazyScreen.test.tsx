@@ -27,13 +27,14 @@ test("if the server no longer has a screen's code, retrying reloads the app", as
   await expect.poll(() => startAnew.mock.calls).toHaveLength(1);
 });
 
-test("while a screen's code loads, the person can go back", async () => {
+test("while a screen's code loads, the person can go back, and no spinner flashes before", async () => {
   const onPress = vi.fn();
   await render(
     <ScreenBoundary leave={{ label: 'Back', onPress }}>
       <LazyScreen from={lazyCode(() => new Promise<string>(() => {}))}>{(code) => <p>{code}</p>}</LazyScreen>
     </ScreenBoundary>,
   );
+  expect(page.getByRole('progressbar').elements()).toEqual([]);
   await page.getByRole('button', { name: 'Back' }).click();
   expect(onPress).toHaveBeenCalledOnce();
 });

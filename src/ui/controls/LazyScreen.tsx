@@ -38,14 +38,18 @@ export const Waiting = ({ children }: { children?: ReactNode }) => (
   </CentredScreen>
 );
 
-/** Code that this device has kept is ready sooner. */
-const SLOW_MS = 1000;
+/** Code that this device has kept is ready sooner. A spinner would only flash. */
+const SLOW_MS = 500;
 
 /** Shown while a screen's code loads. Loading may never finish, so after a moment it offers the way back. */
-export function Opening() {
-  const isSlow = useOverdue(true, SLOW_MS);
-  return <Waiting>{isSlow && <Leave />}</Waiting>;
-}
+export const Opening = () =>
+  useOverdue(true, SLOW_MS) ? (
+    <Waiting>
+      <Leave />
+    </Waiting>
+  ) : (
+    <CentredScreen />
+  );
 
 function Leave() {
   const leave = useContext(LeaveContext);

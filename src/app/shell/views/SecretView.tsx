@@ -24,34 +24,37 @@ export function SecretView({ selfUserId, friend }: SecretViewProps) {
   const messages = useGatewayValue(gateway, (g) => g.secretDms);
   const presenceLive = useGatewayValue(gateway, (g) => g.presenceLive);
   const { userId } = friend;
-  if (!identity.controller || !messages.controller) return <Opening />;
   return (
     <LazyScreen from={secretThread}>
-      {({ SecretDmScreen }) => (
-        <SecretDmScreen
-          gateway={gateway}
-          friend={friend}
-          selfUserId={selfUserId}
-          identity={identity}
-          messages={messages}
-          drafts={drafts}
-          onForwardOut={(message) =>
-            forwarded.set({
-              ...message,
-              ref: refOf({ kind: 'dm', id: userId }),
-              senderId: userId,
-              attachments: [],
-              priorDropped: 0,
-              plain: true,
-            })
-          }
-          onCall={startCall}
-          callBusy={callBusy}
-          onBack={() => navigation.go(closeThread)}
-          onOpenProfile={(profile) => navigation.go(openProfile(profile))}
-          presenceLive={presenceLive}
-        />
-      )}
+      {({ SecretDmScreen }) =>
+        identity.controller && messages.controller ? (
+          <SecretDmScreen
+            gateway={gateway}
+            friend={friend}
+            selfUserId={selfUserId}
+            identity={identity}
+            messages={messages}
+            drafts={drafts}
+            onForwardOut={(message) =>
+              forwarded.set({
+                ...message,
+                ref: refOf({ kind: 'dm', id: userId }),
+                senderId: userId,
+                attachments: [],
+                priorDropped: 0,
+                plain: true,
+              })
+            }
+            onCall={startCall}
+            callBusy={callBusy}
+            onBack={() => navigation.go(closeThread)}
+            onOpenProfile={(profile) => navigation.go(openProfile(profile))}
+            presenceLive={presenceLive}
+          />
+        ) : (
+          <Opening />
+        )
+      }
     </LazyScreen>
   );
 }
