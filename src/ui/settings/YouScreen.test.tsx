@@ -18,15 +18,17 @@ const results = () =>
 async function open() {
   const started = await startTestPhone({ hosts: { clock: systemClock } });
   const onSignOut = vi.fn();
-  await render(
+  const screen = (
     <PhoneContext value={started.phone}>
       <YouScreen onSignOut={onSignOut} />
       <AlertHost />
-    </PhoneContext>,
+    </PhoneContext>
   );
+  const { unmount } = await render(screen);
   return {
     ...started,
     onSignOut,
+    openAgain: () => unmount().then(() => render(screen)),
     async signIn(features = {}) {
       await started.signIn(features);
       started.deliver({ type: 'self-updated', self: SELF });
@@ -101,8 +103,8 @@ test('the setting to leave a call when alone is found and changed, also offline'
   await leaves.click();
 });
 
-test('the number of signed-in devices is shown only from a list of the current connection', async () => {
-  const { signIn, deliver, take, sockets } = await open();
+test('the number of signed-in devices is shown while connected', async () => {
+  const { signIn, deliver, take, sockets, openAgain } = await open();
   const row = button('Account & security');
   const unknown = 'Where you’re signed in, and signing out';
   await expect.element(row).toHaveAccessibleDescription(unknown);
@@ -111,6 +113,8 @@ test('the number of signed-in devices is shown only from a list of the current c
   await expect.element(row).toHaveAccessibleDescription(unknown);
   deliver({ type: 'sessions', sessions: [{ id: 's', current: true }] });
   await expect.element(row).toHaveAccessibleDescription('Only this phone');
+  await openAgain();
+  expect(row.element()).toHaveAccessibleDescription('Only this phone');
   // The list itself is asked for again: another device may have signed in meanwhile.
   await row.click();
   await button('Signed-in devices').click();

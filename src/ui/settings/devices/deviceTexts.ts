@@ -44,7 +44,7 @@ export const SIGN_OUT = {
   confirm: 'Sign out',
 };
 
-/** `sessions` is null while there is no list of the current connection. */
+/** `sessions` is null while there is no list, or no connection. */
 export function devicesSummary(sessions: readonly DeviceSession[] | null): string {
   if (!sessions) return 'Where you’re signed in, and signing out';
   return sessions.length > 1 ? `${sessions.length} signed in` : 'Only this phone';

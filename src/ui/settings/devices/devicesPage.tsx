@@ -126,7 +126,8 @@ function DevicesSection() {
 export const devicesPage: SettingsPage = {
   title: 'Signed-in devices',
   words: 'sessions logins sign out revoke',
-  summary: (settings) => devicesSummary(currentSessions(settings)),
+  // A list from before is renewed a moment later; without it, the line would change each time the settings open.
+  summary: ({ phone: { gateway } }) => devicesSummary(gateway.authed ? gateway.sessions.sessions : null),
   contents: [],
   Body: DevicesSection,
 };
