@@ -60,6 +60,9 @@ const drawn = ({ children, style, maxFontSizeMultiplier: most, ...rest }: TextPr
   );
 };
 
+/** The text of an empty line, which keeps what stands above it in its place. */
+export const EMPTY_LINE = '\u00a0';
+
 /** Text written by people: each paragraph takes its direction from its first word. */
 export const WrittenText = (props: TextProps) => drawn(props);
 

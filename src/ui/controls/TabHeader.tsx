@@ -4,7 +4,7 @@ import { createStyles } from '../createStyles';
 import { useSafeInsets } from '../safeArea';
 import { Text } from '../Text';
 import { colors, space } from '../theme';
-import { ConnectionWaitLine } from './connectionWait';
+import { ConnectionWaitLine, useConnectionWait } from './connectionWait';
 
 interface TabHeaderProps {
   readonly title: string;
@@ -21,7 +21,11 @@ export function TabHeader({ title, children }: TabHeaderProps) {
         <Text role="heading" maxFontSizeMultiplier={1.5} style={styles.title}>
           {title}
         </Text>
-        <ConnectionWaitLine />
+        {useConnectionWait() && (
+          <View style={styles.wait}>
+            <ConnectionWaitLine />
+          </View>
+        )}
       </View>
       {children}
     </View>
@@ -39,4 +43,6 @@ const styles = createStyles({
   // As high as a button, so that the titles of all tabs stand at the same place.
   texts: { flex: 1, minWidth: 0, minHeight: 36, justifyContent: 'center' },
   title: { color: colors.text, fontSize: 24, fontWeight: '700' },
+  /** Reaches into the space below, as everything there would move otherwise. */
+  wait: { marginBottom: -6 },
 });

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { ConnectionWaitContext, ConnectionWaitLine } from './connectionWait';
+import { TabHeader } from './TabHeader';
 
 test('a header says that the app waits for the connection, also to screen readers', async () => {
   const header = (waits: boolean) => (
@@ -19,4 +20,17 @@ test('a header says that the app waits for the connection, also to screen reader
     .toBe('Waiting for connection…');
   await screen.rerender(header(false));
   await expect.element(line).not.toBeInTheDocument();
+});
+
+test('nothing below the header of a tab moves when the connection is missing', async () => {
+  const tab = (waits: boolean) => (
+    <ConnectionWaitContext value={waits}>
+      <TabHeader title="Friends" />
+    </ConnectionWaitContext>
+  );
+  const { container, rerender } = await render(tab(false));
+  const height = container.clientHeight;
+  await rerender(tab(true));
+  await expect.element(page.getByText('Waiting for connection…').first()).toBeVisible();
+  expect(container.clientHeight).toBe(height);
 });

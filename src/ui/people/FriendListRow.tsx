@@ -8,7 +8,7 @@ import { ActionButton } from '../controls/ActionButton';
 import { IconButton } from '../controls/IconButton';
 import { JoinChip, UnreadPill } from '../controls/listWidgets';
 import { createStyles } from '../createStyles';
-import { Text } from '../Text';
+import { EMPTY_LINE, Text } from '../Text';
 import { colors, space, typeScale } from '../theme';
 import type { FriendRow } from './friendRows';
 import { ACCEPTING, DECLINING, FRIEND_REQUEST_WAITING } from './friendTexts';
@@ -57,7 +57,7 @@ export const FriendItem = memo(function FriendItem(props: FriendItemProps) {
     <PersonRow
       person={friend}
       status={presenceLive ? friend.status : undefined}
-      sub={sub}
+      sub={sub ?? EMPTY_LINE}
       press={{
         id: friend.userId,
         spoken: spoken.filter(Boolean).join(', '),

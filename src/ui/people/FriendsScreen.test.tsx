@@ -57,6 +57,20 @@ test("a friend's row opens the chat, its picture the profile, and its button the
   await expect.element(button("Join Ben's call")).toBeDisabled();
 });
 
+test('the names of friends stand still when the connection goes', async () => {
+  const gatewayWhile = (presenceLive: boolean) => {
+    const server = createPeopleGateway({ presenceLive });
+    server.deliverLists({ friends: [ann] });
+    return server;
+  };
+  const { update } = await open(gatewayWhile(true));
+  const top = () => page.getByText('Ann', { exact: true }).element().getBoundingClientRect().top;
+  const before = top();
+  await update(gatewayWhile(false));
+  await expect.element(button('Chat with Ann')).toBeVisible();
+  expect(top()).toBe(before);
+});
+
 test("when somebody comes online and rows move under the finger, the wrong friend isn't called", async () => {
   const server = createPeopleGateway();
   const cleo = friend('c', 'Cleo', { status: 'offline' });

@@ -108,6 +108,15 @@ test('messages in a direct conversation are sent, received and marked as read', 
   await expect.poll(() => phone.take('dm-read').at(-1)).toEqual({ withUserId: 'ann', upToTs: 200 });
 });
 
+test('the friend’s name stands still while the connection is away', async () => {
+  const phone = await open();
+  const name = page.getByTestId('thread-title').getByText('Ann', { exact: true });
+  const top = () => name.element().getBoundingClientRect().top;
+  const before = top();
+  await phone.redraw((gateway) => <Dm gateway={gateway} presenceLive={false} />);
+  expect(top()).toBe(before);
+});
+
 test('a request to call back stays sent when the conversation is opened again', async () => {
   const phone = await open();
   const call = {

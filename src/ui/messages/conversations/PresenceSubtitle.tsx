@@ -4,7 +4,7 @@ import { useIsForeground } from '../../../state/hooks/useIsForeground';
 import type { Friend } from '../../../vocabulary/people/people';
 import { activeCustomStatus, rosterSubLabel } from '../../../vocabulary/people/presence';
 import { createStyles } from '../../createStyles';
-import { WrittenText } from '../../Text';
+import { EMPTY_LINE, WrittenText } from '../../Text';
 import { colors, typeScale } from '../../theme';
 
 const TICK_MS = 60_000;
@@ -27,11 +27,10 @@ export function PresenceSubtitle({ friend, live }: PresenceSubtitleProps) {
   useEffect(() => {
     if (ticks) return systemClock.setTicker(TICK_MS, drawAgain);
   }, [ticks]);
-  if (!live) return null;
   const { status, lastSeen, customStatus, mobile } = friend;
   return (
     <WrittenText numberOfLines={1} style={styles.line}>
-      {rosterSubLabel(status, lastSeen, customStatus, mobile, now)}
+      {live ? rosterSubLabel(status, lastSeen, customStatus, mobile, now) : EMPTY_LINE}
     </WrittenText>
   );
 }
