@@ -3,6 +3,7 @@ import { cdp, page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { systemClock } from '../../platform/clock';
 import { ConnectionWaitContext } from '../controls/connectionWait';
+import { sampleAttachment } from './doubles/sampleMedia';
 import {
   type ConversationChange,
   sampleConversation,
@@ -228,39 +229,50 @@ test('an open conversation follows a change of the phone’s time zone', async (
   await expect.element(page.getByText('17:46')).toBeVisible();
 });
 
-test('the messages stand still while a new one is confirmed and read, and while somebody types', async () => {
-  const ts = Date.now();
-  const first = sampleMessage(0, { fromUserId: 'me', body: 'Who has the key?', ts });
-  const second = sampleMessage(1, { fromUserId: 'me', body: 'Found it', ts: ts + 1, replyTo: first });
-  const seenAt = ({ id }: typeof first) => ({
-    seenBy: [{ userId: 'ivo', displayName: 'Ivo' }],
-    seenByAt: id,
-  });
-  // A chat of two people also has a line that says whether the newest message has arrived.
-  const thread = await open({
-    history: { messages: [first] },
-    people: { ...seenAt(first), senderAuthor: undefined },
-  });
-  vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] });
-  const placesAfter = async (change: ConversationChange) => {
-    const done = thread.set(change);
-    // As on a slow line
-    vi.advanceTimersByTime(900);
-    await done;
-    await new Promise(requestAnimationFrame);
-    const [day, text] = ['Today', second.body].map((it) =>
-      page.getByText(it).element().getBoundingClientRect(),
-    );
-    return [day!.top, text!.left];
-  };
-  const send = { conversation: 'crew', queuedAt: Date.now(), nonce: 'a', body: second.body };
-  const places = await placesAfter({ unsent: { sends: [{ ...send, extra: { replyToId: first.id } }] } });
-  const confirmed = { unsent: { sends: [] }, history: { messages: [first, second] } };
-  expect(await placesAfter({ ...confirmed, people: { seenBy: [], seenByAt: undefined } })).toEqual(places);
-  expect(await placesAfter({ people: { receipt: 'Delivered' } })).toEqual(places);
-  expect(await placesAfter({ people: seenAt(second) })).toEqual(places);
-  expect(await placesAfter({ people: { typingNames: ['Ivo'] } })).toEqual(places);
-});
+const question = sampleMessage(0, { fromUserId: 'me', body: 'Who has the key?' });
+const attachments = [sampleAttachment('key', { kind: 'smell' })];
+
+test.each([
+  ['text', { body: 'Found it' }, undefined],
+  ['reply', { body: 'Found it', replyTo: question }, { replyToId: question.id }],
+  ['emoji', { body: '🎉' }, undefined],
+  ['attachment', { body: 'Here', attachments }, { attachments }],
+])(
+  'the messages stand still while a new %s is confirmed and read, and while somebody types',
+  async (_, content, extra) => {
+    const ts = Date.now();
+    const first = { ...question, ts };
+    const second = sampleMessage(1, { fromUserId: 'me', ts: ts + 1, ...content });
+    const seenAt = ({ id }: typeof first) => ({
+      seenBy: [{ userId: 'ivo', displayName: 'Ivo' }],
+      seenByAt: id,
+    });
+    // A chat of two people also has a line that says whether the newest message has arrived.
+    const thread = await open({
+      history: { messages: [first] },
+      people: { ...seenAt(first), senderAuthor: undefined },
+    });
+    vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] });
+    const placesAfter = async (change: ConversationChange) => {
+      const done = thread.set(change);
+      // As on a slow line
+      vi.advanceTimersByTime(900);
+      await done;
+      await new Promise(requestAnimationFrame);
+      const [day, text] = ['Today', second.body].map((it) =>
+        page.getByText(it).element().getBoundingClientRect(),
+      );
+      return [day!.top, text!.left];
+    };
+    const send = { conversation: 'crew', queuedAt: Date.now(), nonce: 'a', body: second.body };
+    const places = await placesAfter({ unsent: { sends: [{ ...send, extra }] } });
+    const confirmed = { unsent: { sends: [] }, history: { messages: [first, second] } };
+    expect(await placesAfter({ ...confirmed, people: { seenBy: [], seenByAt: undefined } })).toEqual(places);
+    expect(await placesAfter({ people: { receipt: 'Delivered' } })).toEqual(places);
+    expect(await placesAfter({ people: seenAt(second) })).toEqual(places);
+    expect(await placesAfter({ people: { typingNames: ['Ivo'] } })).toEqual(places);
+  },
+);
 
 test('in a group, the messages stand still when somebody has read the newest one', async () => {
   const [first, second] = [sampleMessage(0, { body: 'Who has the key?' }), sampleMessage(3)];

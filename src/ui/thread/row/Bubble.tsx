@@ -34,13 +34,13 @@ export function Bubble(props: OpenMessageProps) {
 
   const upload = row.kind === 'pending' ? row.item.upload : undefined;
   const content = contentOf(message);
-  const bare = isBare(row.kind, message, content);
+  const bare = !upload && isBare(row.kind, message, content);
   const inviteCodes =
     sealed || around.isSecret || !message.body ? [] : extractInviteCodes(message.body, around.inviteBase);
   const isPending = row.kind === 'pending';
   const inlineTime = content.kind === 'text' && !upload && inviteCodes.length === 0;
   const time =
-    bare || (isPending && !inlineTime) ? null : (
+    bare || upload ? null : (
       <Text
         aria-hidden={isPending}
         style={[styles.time, (mine || flashes) && styles.timeMine, isPending && styles.timeToCome]}
@@ -151,7 +151,7 @@ const styles = createStyles({
   tailTheirs: { borderBottomLeftRadius: TAIL },
   time: { color: colors.textFaint, fontSize: typeScale.micro, lineHeight: 14 },
   timeMine: { color: 'rgba(255,255,255,0.9)' },
-  /** Keeps its room, as the text would otherwise move once the message is sent. */
+  /** Keeps its room, as the message would otherwise move once it is sent. */
   timeToCome: { opacity: 0 },
   timeBelow: { alignSelf: 'flex-end', marginTop: 3 },
   forwardedLine: {

@@ -23,7 +23,7 @@ test.each<[string, Partial<ThreadMessage>, string, boolean]>([
   const content = contentOf(message);
   expect(content.kind === 'emojis' ? `emojis ${content.size}` : content.kind).toBe(kind);
   expect(isBare('msg', message, content)).toBe(bare);
-  expect(isBare('pending', message, content)).toBe(false);
+  expect(isBare('private', message, content)).toBe(false);
 });
 
 test('a long text shows its start, whether the server or this device holds the rest', () => {

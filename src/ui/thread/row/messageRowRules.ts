@@ -72,7 +72,7 @@ export const isBare = (
   message: ThreadMessage,
   { kind }: MessageContent,
 ): boolean =>
-  row === 'msg' &&
+  row !== 'private' &&
   (kind === 'dice' || kind === 'emoji' || kind === 'emojis') &&
   !hasAttachments(message) &&
   !message.replyTo &&
