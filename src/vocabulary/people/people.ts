@@ -113,4 +113,5 @@ export interface ProfileTarget {
   readonly status?: PresenceStatus;
   readonly mobile?: boolean;
   readonly lastSeen?: number | null;
+  readonly customStatus?: CustomStatus | null;
 }

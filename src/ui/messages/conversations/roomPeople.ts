@@ -3,7 +3,6 @@ import type { MobileGateway } from '../../../phone/mobileGateway';
 import { derived } from '../../../state/live';
 import { seenByMembers } from '../../../vocabulary/chat/seenBy';
 import type { CommunityBot } from '../../../vocabulary/community/communities';
-import { senderTag } from '../../../vocabulary/people/names';
 import type { GroupMember, ProfileTarget } from '../../../vocabulary/people/people';
 import type { ConversationPeople } from '../../thread/conversation';
 import { mentionCandidates, type RoomAuthors, roomAuthors, sameFaces } from './roomAuthors';
@@ -61,12 +60,8 @@ export function roomPeople(room: Room) {
       return authors().resolveAuthor;
     },
     // The `profile` of a message may be older than the list of members.
-    openProfile(profile) {
-      const member = room.members().find(({ userId }) => userId === profile.userId);
-      // Without the handle, the buttons of the profile would move once the server has sent it.
-      const tag = senderTag(member?.discriminator);
-      room.openProfile(member ? { ...member, username: tag && member.displayName + tag } : profile);
-    },
+    openProfile: (profile) =>
+      room.openProfile(room.members().find(({ userId }) => userId === profile.userId) ?? profile),
     get blockedIds() {
       return blockedIds();
     },

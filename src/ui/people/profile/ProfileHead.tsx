@@ -93,23 +93,25 @@ export function Identity({ card, initialQrOpen = false }: IdentityProps) {
         <Text role="heading" numberOfLines={2} style={styles.name}>
           {displayName}
         </Text>
-        {username !== undefined && (
-          <View style={styles.handleLine}>
-            <Text selectable numberOfLines={1} style={styles.handle}>
-              {username}
-            </Text>
-            <IconButton
-              name="qr"
-              variant="plain"
-              size={32}
-              glyphSize={18}
-              expanded={codeShown}
-              accessibilityLabel="Friend code"
-              testID="profile-friend-code"
-              onPress={() => setCodeShown(!codeShown)}
-            />
-          </View>
-        )}
+        <View style={styles.handleLine}>
+          {username !== undefined && (
+            <>
+              <Text selectable numberOfLines={1} style={styles.handle}>
+                {username}
+              </Text>
+              <IconButton
+                name="qr"
+                variant="plain"
+                size={CODE_BUTTON}
+                glyphSize={18}
+                expanded={codeShown}
+                accessibilityLabel="Friend code"
+                testID="profile-friend-code"
+                onPress={() => setCodeShown(!codeShown)}
+              />
+            </>
+          )}
+        </View>
         {subLabel !== undefined && (
           <View style={styles.presence}>
             {status && <View style={[styles.dot, { backgroundColor: STATUS_COLOR[status] }]} />}
@@ -125,6 +127,7 @@ export function Identity({ card, initialQrOpen = false }: IdentityProps) {
 
 const AVATAR = 84;
 const AVATAR_RING = 4;
+const CODE_BUTTON = 32;
 
 const styles = createStyles({
   back: {
@@ -151,7 +154,8 @@ const styles = createStyles({
   },
   avatarPressed: { opacity: 0.85 },
   name: { color: colors.text, fontSize: 24, lineHeight: 30, fontWeight: '700' },
-  handleLine: { flexDirection: 'row', alignItems: 'center', gap: space.xs },
+  /** Keeps its room until the server has sent the handle, as the buttons below would otherwise move. */
+  handleLine: { minHeight: CODE_BUTTON, flexDirection: 'row', alignItems: 'center', gap: space.xs },
   handle: { flexShrink: 1, color: colors.textDim, fontSize: typeScale.title },
   presence: { flexDirection: 'row', alignItems: 'center', gap: 6 },
   dot: { width: 9, height: 9, borderRadius: 5 },

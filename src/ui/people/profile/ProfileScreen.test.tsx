@@ -4,6 +4,7 @@ import { render } from 'vitest-browser-react';
 import { AlertHost } from '../../overlays/AlertHost';
 import { createPeopleGateway, entry, friend } from '../doubles/gateway';
 import { ProfileScreen, type ProfileScreenProps } from './ProfileScreen';
+import { profileTargetOf } from './profileCard';
 
 const PICTURE = 'data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7';
 const BROKEN = 'data:image/png;base64,AAAA';
@@ -47,6 +48,38 @@ test('"Message" and "Call" close the profile first, and removing a friend is con
     { type: 'friend-remove', userId: 'a' },
   ]);
   expect(heard).toEqual(['parted']);
+});
+
+test("no button moves when the server's record arrives", async () => {
+  const server = createPeopleGateway();
+  const customStatus = { text: 'At the lake', expiresAt: null };
+  const ann = friend('a', 'Ann', { status: 'online', customStatus });
+  server.deliverLists({ friends: [ann] });
+  // A group or channel doesn't give the handle: its list of members may still have an old name.
+  await open(server, { ...profileTargetOf(ann), username: undefined });
+  await expect.element(button('Message Ann')).toBeVisible();
+  await expect.element(button('Remove friend')).not.toBeInTheDocument();
+  const place = () => button('Message Ann').element().getBoundingClientRect().top;
+  const before = place();
+  server.deliver({ type: 'profile-data', profile: { ...ann, bio: 'I row.', createdAt: 0 } });
+  await expect.element(button('Remove friend')).toBeVisible();
+  expect(place()).toBe(before);
+});
+
+test('"Block" stays, with its focus, when a friend ends the friendship meanwhile', async () => {
+  const server = createPeopleGateway();
+  const ann = friend('a', 'Ann');
+  server.deliverLists({ friends: [ann] });
+  await open(server, ann);
+  const block = button('Block Ann');
+  await expect.element(block, { timeout: 3000 }).toBeVisible();
+  server.deliver({ type: 'profile-data', profile: { ...ann, bio: 'I row.' } });
+  await expect.element(page.getByText('I row.')).toBeVisible();
+  (block.element() as HTMLElement).focus();
+  server.deliverLists({});
+  await expect.element(page.getByText('I row.')).not.toBeInTheDocument();
+  expect(block.element()).toHaveFocus();
+  expect(block.element()).toBeVisible();
 });
 
 test('a stranger can be added once their handle is known, and a refusal is shown', async () => {

@@ -5,6 +5,7 @@ import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { useFrameFirst } from '../../../state/hooks/useFrameFirst';
 import { useLatest } from '../../../state/hooks/useLatest';
 import { useMinute } from '../../../state/hooks/useMinute';
+import { useOverdue } from '../../../state/hooks/useOverdue';
 import { SEND_ONCE_ONLINE } from '../../../vocabulary/chat/pendingRows';
 import type { Friend, ProfileTarget } from '../../../vocabulary/people/people';
 import { column } from '../../column';
@@ -46,6 +47,9 @@ export interface ProfileScreenProps {
   readonly initialQrOpen?: boolean;
 }
 
+/** After this long, the profile is shown without the server's record, and stays so if the record is dropped later. */
+const RECORD_PATIENCE_MS = 1000;
+
 /** Somebody's profile, over the whole app. Has to be mounted anew for each person. */
 export function ProfileScreen(props: ProfileScreenProps) {
   const { target, selfUserId, gateway, onBack, onMessage, onCall, callBusy = false } = props;
@@ -59,6 +63,7 @@ export function ProfileScreen(props: ProfileScreenProps) {
   const presenceLive = useGatewayValue(gateway, (g) => g.presenceLive);
   const now = useMinute();
   useFreshProfile(gateway, userId);
+  const isLate = useOverdue(true, RECORD_PATIENCE_MS);
   const [reporting, setReporting] = useReportSheet(props);
   const isOnline = useGatewayValue(gateway, (g) => g.authed);
   const { add, refusal } = useAdding(gateway);
@@ -112,21 +117,24 @@ export function ProfileScreen(props: ProfileScreenProps) {
                     {refusal}
                   </Text>
                 )}
-                {card.bio !== undefined && <Bio text={card.bio} />}
-                {card.memberSince !== undefined && <MemberSince at={card.memberSince} />}
-                {friend && props.aboutFriend?.(friend)}
-                <MutualFriends mutualCount={card.mutualCount} mutuals={card.mutuals} />
-                {card.formerHandles.length > 0 && <FormerHandles handles={card.formerHandles} />}
-                <ProfileEndings
-                  userId={userId}
-                  name={name}
-                  relationship={relationship}
-                  people={gateway.people}
-                  isOnline={isOnline}
-                  onBack={onBack}
-                  onParted={props.onParted}
-                  onReport={() => setReporting(true)}
-                />
+                {/* Comes in one go: otherwise "Remove friend" and "Block" would move under a finger. */}
+                <View style={[styles.rest, profile === undefined && !isLate && styles.awaited]}>
+                  {card.bio !== undefined && <Bio text={card.bio} />}
+                  {card.memberSince !== undefined && <MemberSince at={card.memberSince} />}
+                  {friend && props.aboutFriend?.(friend)}
+                  <MutualFriends mutualCount={card.mutualCount} mutuals={card.mutuals} />
+                  {card.formerHandles.length > 0 && <FormerHandles handles={card.formerHandles} />}
+                  <ProfileEndings
+                    userId={userId}
+                    name={name}
+                    relationship={relationship}
+                    people={gateway.people}
+                    isOnline={isOnline}
+                    onBack={onBack}
+                    onParted={props.onParted}
+                    onReport={() => setReporting(true)}
+                  />
+                </View>
               </>
             )}
           </View>
@@ -187,5 +195,7 @@ const styles = createStyles({
   page: { flex: 1 },
   hero: { height: 132 },
   body: { gap: space.lg, paddingHorizontal: space.lg },
+  rest: { gap: space.lg },
+  awaited: { display: 'none' },
   refusal: { color: colors.dangerText, fontSize: typeScale.body, lineHeight: 18 },
 });

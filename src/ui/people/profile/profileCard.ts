@@ -37,8 +37,9 @@ export const MAX_CHIPS = 5;
 const NAMED_MUTUALS = 2;
 
 export function profileTargetOf(person: ProfileTarget): ProfileTarget {
-  const { userId, displayName, username, avatarAccent, avatarUrl, status, mobile, lastSeen } = person;
-  return { userId, displayName, username, avatarAccent, avatarUrl, status, mobile, lastSeen };
+  const { userId, displayName, username, avatarAccent, avatarUrl } = person;
+  const { status, mobile, lastSeen, customStatus } = person;
+  return { userId, displayName, username, avatarAccent, avatarUrl, status, mobile, lastSeen, customStatus };
 }
 
 interface FriendLists {
@@ -101,7 +102,7 @@ export function resolveProfileCard(input: ProfileCardInput): ProfileCard {
     subLabel,
     presenceShown: shown !== undefined,
     customStatus:
-      (shown && shown !== 'offline' && customStatusLabel(activeCustomStatus(profile?.customStatus, now))) ||
+      (shown && shown !== 'offline' && customStatusLabel(activeCustomStatus(known.customStatus, now))) ||
       undefined,
     bio: profile?.bio || undefined,
     memberSince: profile?.createdAt,
