@@ -1,8 +1,11 @@
 import { useEffect, useState } from 'react';
 import { systemClock } from '../../platform/clock';
 
-/** Whether `waiting` has been true for longer than `ms`. */
-export function useOverdue(waiting: boolean, ms: number): boolean {
+/** Most waits are over by then. A spinner would only flash, or move what is around it. */
+const SPINNER_AFTER_MS = 500;
+
+/** Whether `waiting` has been true for longer than `ms`; if left out, for long enough to show a spinner. */
+export function useOverdue(waiting: boolean, ms = SPINNER_AFTER_MS): boolean {
   const [late, setLate] = useState(false);
   useEffect(() => {
     if (!waiting) return;

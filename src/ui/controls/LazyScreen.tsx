@@ -38,12 +38,9 @@ export const Waiting = ({ children }: { children?: ReactNode }) => (
   </CentredScreen>
 );
 
-/** Code that this device has kept is ready sooner. A spinner would only flash. */
-const SLOW_MS = 500;
-
 /** Shown while a screen's code loads. Loading may never finish, so after a moment it offers the way back. */
 export const Opening = () =>
-  useOverdue(true, SLOW_MS) ? (
+  useOverdue(true) ? (
     <Waiting>
       <Leave />
     </Waiting>

@@ -66,6 +66,13 @@ test('a switch row can be toggled with the keyboard', async () => {
   expect(onChange).toHaveBeenCalledTimes(3);
 });
 
+test('a switch has a spinner only if its change takes long', async () => {
+  await render(<SettingsToggle label="Sounds" value onItsWay onChange={() => {}} />);
+  const spinner = page.getByRole('progressbar');
+  expect(spinner.query()).toBeNull();
+  await expect.element(spinner).toBeVisible();
+});
+
 test('a busy action keeps the focus and ignores presses', async () => {
   const onPress = vi.fn();
   const screen = await render(<SettingsAction label="Check" busy chevron onPress={onPress} />);

@@ -1,5 +1,6 @@
 import { useId } from 'react';
 import { ActivityIndicator, Pressable, Switch, View } from 'react-native';
+import { useOverdue } from '../../../state/hooks/useOverdue';
 import { describedBy, pressOnSpace } from '../../browserProps';
 import { createStyles } from '../../createStyles';
 import { colors, space } from '../../theme';
@@ -34,6 +35,7 @@ export function SettingsToggle({
   testID,
 }: SettingsToggleProps) {
   const hintId = useId();
+  const isSlow = useOverdue(onItsWay);
   const flip = () => {
     if (!busy) onChange(!value);
   };
@@ -57,7 +59,7 @@ export function SettingsToggle({
       ]}
     >
       <RowText label={label} hint={hint} hintId={hintId} color={disabled ? colors.textFaint : colors.text} />
-      {onItsWay && <ActivityIndicator size="small" color={colors.textFaint} />}
+      {isSlow && <ActivityIndicator size={SPINNER} color={colors.textFaint} style={styles.spinner} />}
       {/* Only shows the value: the row itself is the switch. Disabled, so that the keyboard skips it. */}
       <View aria-hidden style={styles.untouchable}>
         <Switch
@@ -76,7 +78,11 @@ export function SettingsToggle({
   );
 }
 
+const SPINNER = 14;
+
 const styles = createStyles({
   nested: { paddingLeft: 2 * space.lg, paddingVertical: space.sm },
   untouchable: { pointerEvents: 'none' },
+  /** Stands in the gap, as the text would otherwise become narrower, and the rows below move. */
+  spinner: { marginHorizontal: -(SPINNER + space.lg) / 2 },
 });

@@ -14,19 +14,17 @@ interface NoRowsProps {
   readonly onRetry: () => void;
 }
 
-/** On most lines, the messages are there by then. A spinner would only flash. */
-const SLOW_MS = 500;
+const LateSpinner = () => useOverdue(true) && <ActivityIndicator color={colors.textFaint} />;
 
 /** Shown in place of the messages while there are none, and above rows that arrived before the history. */
 export function NoRows({ rows, load, onRetry }: NoRowsProps) {
   const emptyText = useConversation((conversation) => conversation.emptyText);
-  const isSlow = useOverdue(load === 'loading', SLOW_MS);
   const isStrip = rows.length > 0;
   const hasMessages = rows.some(({ kind }) => kind === 'msg' || kind === 'file');
   if (load === 'ready' ? isStrip : load === 'loading' && hasMessages) return null;
   return (
     <View style={[styles.state, !isStrip && styles.whole]}>
-      {isSlow && <ActivityIndicator color={colors.textFaint} />}
+      {load === 'loading' && <LateSpinner />}
       {load === 'ready' && <Text style={styles.text}>{emptyText}</Text>}
       {load === 'failed' && (
         <>
