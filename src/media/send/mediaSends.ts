@@ -57,7 +57,8 @@ const kindOf = (item: PreparedMedia): SendPreviewItem['kind'] =>
 
 const previewOf = (item: PreparedMedia): SendPreviewItem => {
   const { id, name, bytes, file } = item;
-  return { id, kind: kindOf(item), name, bytes, file };
+  const size = item.kind ? {} : { w: item.w, h: item.h };
+  return { id, kind: kindOf(item), name, bytes, file, ...size };
 };
 
 /**

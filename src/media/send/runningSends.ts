@@ -9,6 +9,9 @@ export interface SendPreviewItem {
   readonly name: string;
   readonly bytes: number;
   readonly file: Blob;
+  /** The size of a picture that has been prepared. */
+  readonly w?: number;
+  readonly h?: number;
 }
 
 export interface SendPreview {

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { View } from 'react-native';
+import { type StyleProp, View, type ViewStyle } from 'react-native';
 import { useHeldPicture } from '../../../state/hooks/useHeldPicture';
 import { useObjectUrl } from '../../../state/hooks/useObjectUrl';
 import { createStyles } from '../../createStyles';
@@ -11,7 +11,7 @@ import { Picture } from '../media/Picture';
 interface ThumbnailProps {
   readonly file: Blob;
   readonly name: string;
-  readonly size: number;
+  readonly style: StyleProp<ViewStyle>;
 }
 
 /** The preview of a picture that is ready to be sent. It goes on being shown as part of its message. */
@@ -24,10 +24,10 @@ export const PickedThumbnail = (props: ThumbnailProps) => (
   <Preview {...props} url={useObjectUrl(props.file)} />
 );
 
-function Preview({ url, name, size }: Omit<ThumbnailProps, 'file'> & { readonly url: string | null }) {
+function Preview({ url, name, style }: Omit<ThumbnailProps, 'file'> & { readonly url: string | null }) {
   const [isBroken, setBroken] = useState(false);
   return (
-    <View role="img" aria-label={name} style={[styles.thumbnail, { width: size, height: size }]}>
+    <View role="img" aria-label={name} style={[styles.thumbnail, style]}>
       {url && !isBroken && <Picture url={url} fit="cover" isTransparent onError={() => setBroken(true)} />}
     </View>
   );

@@ -39,7 +39,7 @@ export const TrayItems = ({ items, placeholders, busy, onRemove }: TrayItemsProp
         {item.kind ? (
           <ItemChip icon={item.video ? 'video' : 'file'} name={item.name} line={formatBytes(item.bytes)} />
         ) : (
-          <Thumbnail file={item.file} name={item.name} size={ITEM} />
+          <Thumbnail file={item.file} name={item.name} style={styles.item} />
         )}
       </Badged>
     ))}
@@ -54,7 +54,7 @@ export const TrayItems = ({ items, placeholders, busy, onRemove }: TrayItemsProp
         }
       >
         {pick.kind === 'image' && pick.file ? (
-          <PickedThumbnail file={pick.file} name={pick.name} size={ITEM} />
+          <PickedThumbnail file={pick.file} name={pick.name} style={styles.item} />
         ) : (
           <ItemChip
             icon={pick.kind === 'video' ? 'video' : 'file'}
@@ -106,12 +106,12 @@ const RemoveButton = ({ name, index, onPress }: RemoveButtonProps) => (
   </Pressable>
 );
 
-const ITEM = 64;
 const BADGE = 22;
 /** How far a badge reaches over its item's corner. */
 const OVERLAP = 6;
 
 const styles = createStyles({
+  item: { width: 64, height: 64 },
   strip: {
     alignItems: 'flex-start',
     gap: space.md,

@@ -5,12 +5,14 @@ import { WAITING_FOR_CONNECTION } from '../../../vocabulary/chat/pendingRows';
 import { useConnectionWait } from '../../controls/connectionWait';
 import { createStyles } from '../../createStyles';
 import { space } from '../../theme';
+import { albumGrid } from '../media/albumGrid';
 import { ProgressTrack } from '../media/filePieces';
+import { GridRow, mediaAlbum } from '../media/GridRow';
 import { ItemChip, Thumbnail } from './ItemFace';
 import { uploadPercent } from './uploadingRow';
 import { useUploadProgress } from './useUpload';
 
-/** The attachments of a message that is being uploaded, with the progress. */
+/** The attachments of a message that is being uploaded, with the progress. Its pictures have their final places. */
 export function UploadingAlbum({ items }: { readonly items: readonly SendPreviewItem[] }) {
   const images = items.filter(({ kind }) => kind === 'image');
   const others = items.filter(({ kind }) => kind !== 'image');
@@ -19,9 +21,11 @@ export function UploadingAlbum({ items }: { readonly items: readonly SendPreview
   return (
     <View testID="uploading-album" style={styles.album}>
       {images.length > 0 && (
-        <View style={styles.grid}>
-          {images.map(({ id, file, name }) => (
-            <Thumbnail key={id} file={file} name={name} size={TILE} />
+        <View style={mediaAlbum}>
+          {albumGrid(images).map((row) => (
+            <GridRow key={row.tiles[0]!.item.id} row={row}>
+              {({ id, file, name }, place) => <Thumbnail key={id} file={file} name={name} style={place} />}
+            </GridRow>
           ))}
         </View>
       )}
@@ -42,10 +46,4 @@ export function UploadingAlbum({ items }: { readonly items: readonly SendPreview
   );
 }
 
-const TILE = 96;
-const GAP = 3;
-
-const styles = createStyles({
-  album: { gap: space.sm, marginVertical: space.xs },
-  grid: { flexDirection: 'row', flexWrap: 'wrap', gap: GAP, maxWidth: 3 * TILE + 2 * GAP },
-});
+const styles = createStyles({ album: { gap: space.sm, marginVertical: space.xs } });

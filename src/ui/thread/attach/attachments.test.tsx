@@ -91,6 +91,9 @@ test('a message takes the picked attachments along, shows its progress, and retu
   await expect.element(page.getByText('Waiting for connection…')).toBeVisible();
   await rerender(offline(false));
   await expect.element(page.getByText('Uploading 0%')).toBeVisible();
+  // As large as in the sent message, for which the conversation would otherwise have to make room.
+  const { width, height } = page.getByRole('img', { name: 'a.webp' }).element().getBoundingClientRect();
+  expect(width / height).toBeCloseTo(4 / 3);
 
   await field.fill('More soon');
   await page.getByTestId('composer-send').click();

@@ -22,8 +22,15 @@ export const GridRow = <Item,>({ row: { tiles, gaps }, children }: GridRowProps<
   </View>
 );
 
+/** Keeps pictures from filling a wide screen. */
+const WIDEST = 420;
+
 const styles = createStyles({
+  album: { width: WIDEST, maxWidth: '100%', gap: GRID_GAP },
   row: { flexDirection: 'row', alignItems: 'flex-start', gap: GRID_GAP },
   // Even a very flat picture has to be seen and pressed.
   tile: { flex: 1, minHeight: touch.min },
 });
+
+/** What holds the rows. */
+export const mediaAlbum = styles.album;

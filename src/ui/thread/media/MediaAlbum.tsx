@@ -15,7 +15,7 @@ import { useThread } from '../threadContext';
 import { albumGrid } from './albumGrid';
 import { DirectAlbum } from './DirectAlbum';
 import { FileCard, UnknownCard } from './FileCard';
-import { GRID_GAP, GridRow } from './GridRow';
+import { GridRow, mediaAlbum } from './GridRow';
 import { MediaTile } from './MediaTile';
 import { VideoTile } from './VideoTile';
 
@@ -56,7 +56,7 @@ function Attachments({ message, isStored, onLongPress, shown }: AttachmentsProps
   const { fromUserId: senderId } = message;
   const others = shown.filter(({ kind }) => kind !== 'image');
   return (
-    <View style={styles.album}>
+    <View style={[mediaAlbum, styles.album]}>
       {albumGrid(imageAttachments(shown)).map((row) => (
         <GridRow key={row.tiles[0]!.item.mediaId} row={row}>
           {(attachment, place) => (
@@ -84,9 +84,4 @@ function Attachments({ message, isStored, onLongPress, shown }: AttachmentsProps
   );
 }
 
-/** Keeps pictures from filling a wide screen. */
-const WIDEST = 420;
-
-const styles = createStyles({
-  album: { width: WIDEST, maxWidth: '100%', gap: GRID_GAP, marginTop: space.xs },
-});
+const styles = createStyles({ album: { marginTop: space.xs } });
