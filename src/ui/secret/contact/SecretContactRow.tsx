@@ -11,7 +11,7 @@ import { createStyles } from '../../createStyles';
 import { Icon } from '../../Icon';
 import { showAlert } from '../../overlays/alert';
 import { Text } from '../../Text';
-import { colors, iconSize, space, typeScale } from '../../theme';
+import { colors, iconSize, space, touch, typeScale } from '../../theme';
 import type { SecretIdentity } from '../types';
 import { secretErrorText } from '../useSecretAct';
 import { SecretVerifySheet } from './SecretVerifySheet';
@@ -104,7 +104,10 @@ export function SecretContactRow({ userId, name, secret }: SecretContactRowProps
 
 const styles = createStyles({
   row: { flexDirection: 'row', gap: space.md },
-  texts: { flex: 1, minWidth: 0, gap: 2 },
+  /**
+   * Keeps the room of two lines and a button, as everything below would otherwise move once the safety number is known.
+   */
+  texts: { flex: 1, minWidth: 0, minHeight: 3 * 17 + 2 * 2 + space.sm + touch.min, gap: 2 },
   label: { color: colors.text, fontSize: typeScale.body, fontWeight: '600' },
   detail: { color: colors.textFaint, fontSize: typeScale.meta, lineHeight: 17 },
   actions: { flexDirection: 'row', flexWrap: 'wrap', gap: space.sm, paddingTop: space.sm },

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { RosterPin } from '../../../e2e/roster/rosterTypes';
@@ -45,6 +45,22 @@ test('comparing numbers closes the sheet, and then verifies the friend', async (
   expect(asked.at(-1)).toEqual(['contacts.setVerified', 'ann', false]);
   set(contacts('tampered', { forked: true }));
   await expect.element(page.getByText(/can’t be trusted again from here/)).toBeVisible();
+});
+
+test('nothing below the safety number moves when it is known, also on a narrow phone', async () => {
+  await page.viewport(328, 800);
+  onTestFinished(() => page.viewport(414, 896));
+  const { set } = await show({ vault: CERTIFIED });
+  const checking = page.getByText('Checking…');
+  await expect.element(checking).toBeVisible();
+  const whole = checking.element().closest('body > div')!;
+  const height = whole.clientHeight;
+  set(contacts('ok', {}));
+  await expect.element(button('Verify in person…')).toBeVisible();
+  expect(whole.clientHeight).toBe(height);
+  set({ contacts: new Map([['ann', { state: 'none', pin: null }]]) });
+  await expect.element(page.getByText('They haven’t set up secret chats yet.')).toBeVisible();
+  expect(whole.clientHeight).toBe(height);
 });
 
 test('a friend’s safety number is requested again after a reconnection', async () => {
