@@ -60,7 +60,7 @@ const drawn = ({ children, style, maxFontSizeMultiplier: most, ...rest }: TextPr
   );
 };
 
-/** The text of an empty line, which keeps what stands above it in its place. */
+/** Keeps the height of a line that has nothing to say: one of ordinary spaces has none in the browser. */
 export const EMPTY_LINE = '\u00a0';
 
 /** Text written by people: each paragraph takes its direction from its first word. */

@@ -26,7 +26,7 @@ export function useSeenMarks(rows: readonly ThreadRow[]) {
     };
   });
   const [shown, setShown] = useState(now);
-  const waits = now.isOwn && now.newestTs > shown.newestTs && now.seenByAt !== now.newestId;
+  const waits = !now.isRoom && now.isOwn && now.newestTs > shown.newestTs && now.seenByAt !== now.newestId;
   if (!waits && shown !== now) setShown(now);
   useEffect(
     () => (waits ? systemClock.setTimer(READ_ALONG_MS, () => setShown(now)) : undefined),

@@ -3,7 +3,7 @@ import { type StyleProp, View, type ViewStyle } from 'react-native';
 import { SEEN_BY_MAX_AVATARS, seenByLabel } from '../../../vocabulary/chat/seenBy';
 import { Avatar } from '../../controls/Avatar';
 import { createStyles } from '../../createStyles';
-import { Text } from '../../Text';
+import { EMPTY_LINE, Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
 import type { SeenByMember } from '../threadAuthors';
 
@@ -17,7 +17,7 @@ export const SeenByStack = memo(function SeenByStack({ members, style }: SeenByS
   if (members.length === 0)
     return (
       <Text aria-hidden style={[styles.text, styles.stack, style]}>
-        {'\u00A0'}
+        {EMPTY_LINE}
       </Text>
     );
   const more = members.length - SEEN_BY_MAX_AVATARS;
