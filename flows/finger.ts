@@ -78,6 +78,21 @@ export async function fingerOn(page: Page) {
       }
       await up();
     },
+    /** Moves two fingers apart on something, by which the browser enlarges the page. */
+    async spread(what: Locator) {
+      const { x, y } = await placeOf(what);
+      const move = (type: 'touchStart' | 'touchMove', apart: number) =>
+        screen.send('Input.dispatchTouchEvent', {
+          type,
+          touchPoints: [
+            { x: x - apart, y, id: 0 },
+            { x: x + apart, y, id: 1 },
+          ],
+        });
+      await move('touchStart', 30);
+      for (let apart = 40; apart <= 100; apart += 10) await move('touchMove', apart);
+      await up();
+    },
     /** The second tap follows soon, but lasts longer. */
     async tapTwice(what: Locator) {
       const place = await placeOf(what);

@@ -5,8 +5,8 @@ import { tellLeave } from '../practice-server/time/leaveViews';
 import { attach, choose } from './attaching';
 import { fingerOn } from './finger';
 import { expect, shown, test } from './harness';
-import { recordVideo, textFile, video } from './sender';
-import { accountOf, act, button, field, open, openCompany, say, tab } from './steps';
+import { picture, recordVideo, textFile, video } from './sender';
+import { accountOf, act, button, field, open, openCompany, pictures, say, tab } from './steps';
 
 test('a sheet or dialog that opens under a finger ignores presses that were not meant for it', async ({
   flow,
@@ -75,6 +75,20 @@ test('after a tap beside a sheet has closed it, the page scrolls at once', async
   await sheet.waitFor();
   await finger.tapAndScroll({ x: 200, y: 120 }, () => sheet.waitFor({ state: 'detached' }));
   await expect.poll(placeOf).toBeLessThan(before);
+});
+
+test('a picture that two fingers have enlarged leaves the page in its usual size', async ({ flow }) => {
+  const ada = await flow.signedIn('ada');
+  const finger = await fingerOn(ada);
+  const scale = () => ada.evaluate(() => visualViewport!.scale);
+  await open(ada, 'Ben');
+  await attach(ada, 'Photos & videos', [picture('Lake', 900, 600)]);
+  await button(ada, 'Send').click();
+  await pictures(ada).click();
+  await finger.spread(ada.getByTestId('lightbox-stage'));
+  await expect.poll(scale).toBeGreaterThan(1);
+  await button(ada, 'Close image').click();
+  await expect.poll(scale).toBe(1);
 });
 
 test('a download that is pressed twice is not cancelled by the second press', async ({ flow }) => {

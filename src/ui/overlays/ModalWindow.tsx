@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { Modal, View } from 'react-native';
 import { focused, goRoundIn, inheritFocus, returnFocus } from '../../platform/input/focus';
 import { coverPage } from '../../platform/screen/ariaHidden';
+import { watchPinchZoom } from '../../platform/screen/pinchZoom';
 import { createStore } from '../../state/store';
 import { createStyles } from '../createStyles';
 import { listenForBack } from './backLayers';
@@ -58,6 +59,7 @@ function OpenWindow(props: ModalWindowProps) {
   const [before] = useState(focused);
   useEffect(() => () => returnFocus(before), [before]);
   useEffect(() => coverPage(content.current), []);
+  useEffect(watchPinchZoom, []);
   useEffect(() => {
     if (!alert) modalWindowsOpened.set(modalWindowsOpened.get() + 1);
   }, [alert]);

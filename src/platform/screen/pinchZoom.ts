@@ -1,0 +1,18 @@
+const isEnlarged = () => (window.visualViewport?.scale ?? 1) > 1;
+
+/**
+ * For a window whose picture people may enlarge with two fingers, by which the browser enlarges the whole page. The
+ * returned function, for when the window closes, gives the page its usual size again, unless it was enlarged before.
+ */
+export function watchPinchZoom(): () => void {
+  const wasEnlarged = isEnlarged();
+  return () => {
+    const viewport = document.querySelector<HTMLMetaElement>('meta[name="viewport"]');
+    if (!viewport || wasEnlarged || !isEnlarged()) return;
+    const { content } = viewport;
+    // Chromium returns to the initial scale whenever that changes, even there and back at once. A new maximum doesn't
+    // move it.
+    viewport.content = `${content}, initial-scale=1.01`;
+    viewport.content = content;
+  };
+}
