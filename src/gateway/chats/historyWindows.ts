@@ -76,10 +76,10 @@ class HistoryWindow {
     return this.isParked ? undefined : this.now.at(-1);
   }
 
-  /** Whether the message is loaded and isn't the newest one. */
+  /** Whether the message is known not to be the newest one. */
   isOlder(messageId: string): boolean {
     const at = this.now.findLastIndex((m) => m.id === messageId);
-    return at >= 0 && (this.isParked || at < this.now.length - 1);
+    return at >= 0 && !this.isUnproven && (this.isParked || at < this.now.length - 1);
   }
 
   /** The loaded messages; undefined if any that were written after `ts` may be missing. */

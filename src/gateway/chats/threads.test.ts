@@ -731,6 +731,30 @@ test('after a deletion, the list shows no text from before others that were miss
   expect(ann.newest).toEqual(missed);
 });
 
+test.each([
+  [[], 10],
+  [[20, 30], 30],
+])(
+  'a message deleted after a break, in which others came or went, leaves the list (%j)',
+  (left, lastActivityTs) => {
+    const [gone, next] = [from('ann', 10), from('ann', 20)];
+    dm(gone);
+    dm(next);
+    dms.handle({ type: 'auth-ok', features: {} });
+    const unread = left.length + 1;
+    const lastMessage = { body: 'Hello', fromUserId: 'ann' };
+    const summary = { kind: 'dm', id: 'ann', unread, mentionUnread: 0, lastActivityTs, lastMessage };
+    dms.handle({ type: 'conversation-list', conversations: [summary] });
+    dms.handle({ type: 'dm-deleted', messageId: gone.id, fromUserId: 'ann' });
+    expect([ann.newest, last()]).toEqual([null, { type: 'dm-history-req', withUserId: 'ann' }]);
+    history(
+      left.map((ts) => from('ann', ts)),
+      { hasMore: false },
+    );
+    expect(ann.unread).toBe(left.length);
+  },
+);
+
 test('a page from before a deletion and a new message lowers no unread count', () => {
   const lastMessage = { body: 'Hello', fromUserId: 'ann' };
   dms.handle({
