@@ -74,7 +74,9 @@ export class DeletedUnread {
     counts.lower(key, unread - gone.filter(wasUnread).length, undefined);
     // A page back to where the person has read, or to the conversation's start, holds all that can be unread.
     const readUpTo = page.reads?.find(({ userId }) => userId === me)?.upToTs ?? 0;
-    if (from <= readUpTo) this.countFrom(key, readUpTo, page.messages);
+    if (from <= readUpTo) {
+      this.countFrom(key, readUpTo, this.options.windows.at(key).loadedSince(readUpTo) ?? page.messages);
+    }
   }
 
   /** Called after each page that was taken in: loads older ones until all unread messages are there, then counts. */

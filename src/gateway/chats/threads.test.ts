@@ -761,12 +761,10 @@ test('a page from before a deletion and a new message lowers no unread count', (
     type: 'conversation-list',
     conversations: [{ kind: 'dm', id: 'ann', unread: 0, mentionUnread: 0, lastActivityTs: 10, lastMessage }],
   });
-  const [start, read, ...news] = [5, 10, 20, 30].map((ts) =>
-    from('ann', ts, { body: ts === 10 ? 'Hello' : '' }),
-  );
+  const [read, ...news] = [10, 20, 30].map((ts) => from('ann', ts, { body: ts === 10 ? 'Hello' : '' }));
   news.forEach(dm);
   dms.handle({ type: 'dm-deleted', messageId: read!.id, fromUserId: 'ann' });
-  history([start!, read!, news[0]!]);
+  history([read!, news[0]!], { hasMore: false });
   expect(ann.unread).toBe(2);
 });
 
