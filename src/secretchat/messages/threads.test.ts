@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { pageSizesIn } from '../../../practice-server/secret/secretRecords';
 import { MAX_RESYNC_CUTS } from '../../vocabulary/chat/history';
 import type { Frame } from '../../vocabulary/chat/outbox';
@@ -75,6 +75,21 @@ test('a phone that is let in reads all that it had loaded before', async () => {
   expect(new Set(tablet.reads(ada.id))).toEqual(new Set(['[no-key]']));
   await people.letIn(ben, tablet);
   await people.until('it reads them', () => tablet.reads(ada.id).join() === texts.join());
+});
+
+test('a page that the server read before a deletion and an edit undoes neither', async () => {
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  for (const text of ['gone', 'old']) await people.outcome(ada.chats.sending.send(ben.id, text));
+  await people.until('Ben reads them', () => ben.reads(ada.id).join() === 'gone,old');
+  const page = vi.spyOn(ben.chats.threads, 'page');
+  await readBack(ben, ada.id);
+  const [gone, old] = ben.chats.state.byPeer.get(ada.id)!.messages;
+  ada.chats.remove(gone!.id);
+  await ada.chats.editing.edit(ben.id, old!.id, 'new');
+  await people.until('Ben sees it', () => ben.reads(ada.id).join() === 'new');
+  ben.chats.threads.page(page.mock.lastCall![0]);
+  await people.clock.advance(1000);
+  expect(ben.reads(ada.id)).toEqual(['new']);
 });
 
 test('a reader stays in old messages when the phone reconnects', async () => {

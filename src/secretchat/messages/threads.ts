@@ -47,6 +47,8 @@ export class SecretThreads {
    */
   private readonly listedAt = new Map<string, number>();
   private readonly live = new Set<string>();
+  /** Ids of deleted messages: a page that the server read before may still bring them. */
+  private readonly gone = new Set<string>();
   /**
    * `isListed`: the server has listed this account's threads. `isBack`: it has yet to do so again after a reconnection.
    */
@@ -65,7 +67,7 @@ export class SecretThreads {
     this.isListed = false;
     this.isBack = false;
     for (const stop of this.typingTimers.values()) stop();
-    for (const held of [this.cuts, this.typingTimers, this.listedAt, this.live, this.olderAsked])
+    for (const held of [this.cuts, this.typingTimers, this.listedAt, this.live, this.gone, this.olderAsked])
       held.clear();
   }
 
@@ -153,7 +155,7 @@ export class SecretThreads {
         isNews: ({ id }) => this.live.has(id),
       },
       {
-        messages: rows,
+        messages: rows.filter(({ id }) => !this.gone.has(id)),
         hasMore,
         ...(before !== undefined && { before }),
         ...(aroundId !== undefined && { aroundId }),
@@ -192,6 +194,7 @@ export class SecretThreads {
   deleted(messageId: string): void {
     this.parts.editing.drop(messageId);
     this.uncount(messageId);
+    this.gone.add(messageId);
     this.core.removeRow(messageId);
   }
 
