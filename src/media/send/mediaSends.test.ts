@@ -171,9 +171,11 @@ test('a message whose conversation is gone meanwhile leaves nothing behind', asy
 
 test('a picture from the camera is sent at once, and its text comes back when it can’t be sent', async () => {
   const { sends, running, message, upload, uploading, setPicks, finish, draft, showNotice } = start();
-  const capture = { file: new Blob(['x'], { type: 'image/jpeg' }), name: 'photo.jpg' };
+  const capture = { file: new Blob(['x'], { type: 'image/jpeg' }), name: 'photo.jpg', w: 3, h: 4 };
   const outcome = sends.sendCapture(message(), capture);
-  expect(running.byKey.get().get(KEY)?.preview.items).toMatchObject([{ kind: 'image', name: 'photo.jpg' }]);
+  // With its size, so that the conversation doesn't move once the picture is prepared.
+  const shown = { kind: 'image', name: 'photo.jpg', w: 3, h: 4 };
+  expect(running.byKey.get().get(KEY)?.preview.items).toMatchObject([shown]);
   await uploading();
   expect(upload.mock.calls[0]).toMatchObject([{ items: [{ id: 'shot' }] }]);
   finish(done);

@@ -75,9 +75,9 @@ export class MediaSends {
 
   /** Like `send`, for a picture or video that the camera has just taken and that must still be prepared. */
   sendCapture(message: MediaMessage, capture: Picked): Promise<MediaSendOutcome> | null {
-    const { file, name } = capture;
+    const { file, name, w, h } = capture;
     const kind = isVideoPick(capture) ? 'video' : 'image';
-    const preview: SendPreviewItem = { id: newId(), kind, name, bytes: file.size, file };
+    const preview: SendPreviewItem = { id: newId(), kind, name, bytes: file.size, file, w, h };
     return this.begin(message, [preview], async (send) => {
       const strikeOut = this.hosts.unsent.note(message, []);
       const picks = await this.hosts.picking.prepare([capture]);

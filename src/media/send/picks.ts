@@ -8,6 +8,9 @@ export interface Picked {
   readonly name: string;
   /** The length of a video, when it is known already. */
   readonly durationMs?: number;
+  /** The size of a photo or video that has just been taken. */
+  readonly w?: number;
+  readonly h?: number;
 }
 
 /** Shown in the composer's tray until the item is prepared. */

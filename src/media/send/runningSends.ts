@@ -9,7 +9,7 @@ export interface SendPreviewItem {
   readonly name: string;
   readonly bytes: number;
   readonly file: Blob;
-  /** The size of a picture that has been prepared. */
+  /** The size of a picture. */
   readonly w?: number;
   readonly h?: number;
 }

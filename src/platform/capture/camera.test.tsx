@@ -28,7 +28,7 @@ test('the camera takes a picture, and a video that can be looked at', async () =
   recording.stop();
   const video = await recording.video;
   const facts = await videos.look(video);
-  expect(facts.w).toBeGreaterThan(0);
+  expect(facts).toMatchObject({ w: recording.w, h: recording.h });
   const size = { w: 16, h: 9 };
   // As when the browser doesn't have the picture yet.
   vi.spyOn(OffscreenCanvasRenderingContext2D.prototype, 'drawImage').mockImplementationOnce(() => {});

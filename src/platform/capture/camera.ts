@@ -17,7 +17,7 @@ export interface RecordOptions {
   readonly onTurned?: () => void;
 }
 
-export interface Recording {
+export interface Recording extends Partial<Size> {
   /** The finished video, however it came to its end; rejects when the camera failed. */
   readonly video: Promise<Blob>;
   stop(): void;
@@ -101,7 +101,8 @@ async function record(picture: MediaStream, options: RecordOptions): Promise<Rec
     endTracks(microphone);
   });
   recorder.start(PIECE_MS);
-  return { video, stop };
+  const { width: w, height: h } = picture.getVideoTracks()[0]!.getSettings();
+  return { video, stop, w, h };
 }
 
 export async function hasSeveralCameras(): Promise<boolean> {

@@ -16,7 +16,7 @@ async function start({ microphone = { granted: true, askable: false }, inCall = 
     const recorded = new Promise<Blob>((resolve) => {
       endVideo = () => resolve(video);
     });
-    return { video: recorded, stop: endVideo };
+    return { video: recorded, stop: endVideo, w: 9, h: 16 };
   });
   const close = vi.fn();
   const light = vi.fn();
@@ -73,7 +73,7 @@ test('a tap takes a photo, with a second try where the first one failed', async 
   await pressFor(279);
   await release();
   await clock.advance(700);
-  expect(now()).toMatchObject({ ...IDLE, capture: { isVideo: false, item: { file: photo } } });
+  expect(now()).toMatchObject({ ...IDLE, capture: { isVideo: false, item: { file: photo, w: 4, h: 3 } } });
 
   camera.retake();
   takePicture.mockRejectedValue(new Error('broken'));
@@ -91,7 +91,7 @@ test('a held button records until it is let go', async () => {
   expect(record.mock.lastCall?.[0]).toMatchObject({ sound: true, maxBytes: 67_108_864 });
   await pressFor(2000);
   await release();
-  const item = { file: video, durationMs: 2000 };
+  const item = { file: video, durationMs: 2000, w: 9, h: 16 };
   expect(now()).toMatchObject({ ...IDLE, capture: { isVideo: true, note: null, item } });
 });
 

@@ -195,15 +195,15 @@ export class CaptureCamera {
 
   private async takePhoto(): Promise<void> {
     const isCurrent = this.guard();
-    const shoot = async () => (await this.opened().takePicture()).picture;
+    const shoot = async () => this.opened().takePicture();
     const { clock } = this.hosts;
     try {
-      const picture = await shoot().catch(async () => {
+      const { picture, ...size } = await shoot().catch(async () => {
         await pause(clock, PHOTO_RETRY_MS);
         return shoot();
       });
       if (!isCurrent()) return;
-      const item = capturedPhoto(picture, clock.now());
+      const item = { ...capturedPhoto(picture, clock.now()), ...size };
       patch(this.store, { capture: { item, isVideo: false, note: null } });
     } catch (error) {
       if (!isCurrent()) return;
@@ -239,7 +239,7 @@ export class CaptureCamera {
       const isWanted = this.store.get().shutter.phase === 'recording';
       const video = await recording.video;
       if (!isCurrent()) return;
-      if (isWanted) this.keepVideo(video, clock.now() - startedAt);
+      if (isWanted) this.keepVideo(video, clock.now() - startedAt, recording);
     } catch (error) {
       if (!isCurrent()) return;
       log.warn('[camera] could not record', error);
@@ -251,7 +251,7 @@ export class CaptureCamera {
     this.step({ type: 'done' });
   }
 
-  private keepVideo(video: Blob, durationMs: number): void {
+  private keepVideo(video: Blob, durationMs: number, { w, h }: Recording): void {
     if (video.size === 0 || durationMs < MIN_CLIP_MS) {
       patch(this.store, { notice: this.endedBy ?? 'Hold the button to record a video.' });
       return;
@@ -259,7 +259,7 @@ export class CaptureCamera {
     // Nobody stopped the recording, so it has reached its maximum size.
     const isFull = this.store.get().shutter.phase === 'recording';
     const full = `Stopped at ${formatBytes(CAPTURE_MAX_VIDEO_BYTES)} — the most a phone can send.`;
-    const item = capturedVideo(video, durationMs, this.hosts.clock.now());
+    const item = { ...capturedVideo(video, durationMs, this.hosts.clock.now()), w, h };
     patch(this.store, { capture: { item, isVideo: true, note: isFull ? full : this.endedBy } });
   }
 
