@@ -175,7 +175,7 @@ test('a picture from the camera is sent at once, and its text comes back when it
   const outcome = sends.sendCapture(message(), capture);
   // With its size, so that the conversation doesn't move once the picture is prepared.
   const shown = { kind: 'image', name: 'photo.jpg', w: 3, h: 4 };
-  expect(running.byKey.get().get(KEY)?.preview.items).toMatchObject([shown]);
+  expect(running.byKey.get().get(KEY)?.preview).toMatchObject({ items: [shown], replyToId: 'r1' });
   await uploading();
   expect(upload.mock.calls[0]).toMatchObject([{ items: [{ id: 'shot' }] }]);
   finish(done);

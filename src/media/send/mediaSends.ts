@@ -110,7 +110,12 @@ export class MediaSends {
     work: (send: RunningSend) => Promise<MediaSendOutcome>,
   ): Promise<MediaSendOutcome> | null {
     const { clock, running } = this.hosts;
-    const preview = { items, caption: message.text.trim(), startedAt: clock.now() };
+    const preview = {
+      items,
+      caption: message.text.trim(),
+      replyToId: message.extras?.replyToId,
+      startedAt: clock.now(),
+    };
     const send = running.begin(message.key, preview);
     return send && work(send).finally(send.end);
   }

@@ -17,6 +17,7 @@ export interface SendPreviewItem {
 export interface SendPreview {
   readonly items: readonly SendPreviewItem[];
   readonly caption: string;
+  readonly replyToId?: string;
   readonly startedAt: number;
 }
 

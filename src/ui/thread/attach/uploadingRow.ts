@@ -9,12 +9,13 @@ export function uploadingThreadRow(
   selfId: string,
   lastTs: number | null,
 ): PendingThreadRow {
-  const { items, caption, startedAt } = preview;
+  const { items, caption, replyToId, startedAt } = preview;
   const nonce = `upload:${startedAt}`;
   return {
     id: pendingIdFor(nonce),
     fromUserId: selfId,
     body: caption.trim(),
+    replyToId,
     ts: pendingRowTs(startedAt, lastTs ?? undefined),
     nonce,
     status: 'sending',

@@ -84,6 +84,13 @@ test('a failed secret message shows the text of its thread, and a waiting one sa
   ]);
 });
 
+test('a reply with pictures shows its quote while they are uploaded', () => {
+  const preview = { items: [], caption: '', replyToId: 'a', startedAt: noon };
+  const upload = { preview, stopping: false };
+  const { rows } = timelineOf({ ...nothing, messages: [message('a', 0)], upload });
+  expect(rows[0]).toMatchObject({ kind: 'pending', item: { replyTo: { fromUserId: 'ann', body: 'a' } } });
+});
+
 test('updating the last list gives the same rows as a new list, and the same objects for unchanged rows', () => {
   const messages = Array.from({ length: 60 }, (_, i) => message(`m${i}`, i * 37, i % 5 < 2 ? 'ann' : 'bob'));
   const input = {

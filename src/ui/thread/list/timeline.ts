@@ -119,7 +119,8 @@ function itemsFrom(start: number, input: TimelineInput): ThreadItem[] {
     items.push({ kind: 'pending', item: quoting(worded(row, input), input) });
   }
   if (input.upload) {
-    items.push({ kind: 'pending', item: uploadingThreadRow(input.upload, selfUserId, lastTs) });
+    const row = uploadingThreadRow(input.upload, selfUserId, lastTs);
+    items.push({ kind: 'pending', item: quoting(row, input) });
   }
   return items.sort((a, b) => a.item.ts - b.item.ts);
 }
