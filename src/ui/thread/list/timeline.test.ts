@@ -91,6 +91,13 @@ test('a reply with pictures shows its quote while they are uploaded', () => {
   expect(rows[0]).toMatchObject({ kind: 'pending', item: { replyTo: { fromUserId: 'ann', body: 'a' } } });
 });
 
+test('a text that is written during an upload stands above it, where it stays once it is sent', () => {
+  const upload = { preview: { items: [], caption: '', startedAt: noon }, stopping: false };
+  const text = { nonce: 'n', conversation: 'ann', body: 'hi', queuedAt: at(1) };
+  const listed = keys({ messages: [message('a', 0)], unsent: [text], upload });
+  expect(listed.slice(0, 3)).toEqual([`pending:upload:${noon}`, 'pending:n', 'a']);
+});
+
 test('updating the last list gives the same rows as a new list, and the same objects for unchanged rows', () => {
   const messages = Array.from({ length: 60 }, (_, i) => message(`m${i}`, i * 37, i % 5 < 2 ? 'ann' : 'bob'));
   const input = {

@@ -98,6 +98,9 @@ function unchangedMessages(input: TimelineInput, last: Timeline | null): number 
   return count;
 }
 
+const lastTsOf = (items: readonly ThreadItem[]): number | null =>
+  items.length > 0 ? items.reduce((last, { item }) => Math.max(last, item.ts), 0) : null;
+
 /** The items from that message on, oldest first. */
 function itemsFrom(start: number, input: TimelineInput): ThreadItem[] {
   const { messages, selfUserId, hasMore, hasMoreNewer } = input;
@@ -113,13 +116,12 @@ function itemsFrom(start: number, input: TimelineInput): ThreadItem[] {
   for (const item of loaded(input.calls)) items.push({ kind: 'call', item });
   for (const item of loaded(input.privateReplies)) items.push({ kind: 'private', item });
 
-  let lastTs: number | null = null;
-  for (const { item } of items) if (lastTs === null || item.ts > lastTs) lastTs = item.ts;
-  for (const row of pendingThreadRows(input.unsent, selfUserId, lastTs)) {
+  for (const row of pendingThreadRows(input.unsent, selfUserId, lastTsOf(items))) {
     items.push({ kind: 'pending', item: quoting(worded(row, input), input) });
   }
   if (input.upload) {
-    const row = uploadingThreadRow(input.upload, selfUserId, lastTs);
+    // Below the texts that are written meanwhile, as the server gets those first.
+    const row = uploadingThreadRow(input.upload, selfUserId, lastTsOf(items));
     items.push({ kind: 'pending', item: quoting(row, input) });
   }
   return items.sort((a, b) => a.item.ts - b.item.ts);
