@@ -57,8 +57,8 @@ const kindOf = (item: PreparedMedia): SendPreviewItem['kind'] =>
 
 const previewOf = (item: PreparedMedia): SendPreviewItem => {
   const { id, name, bytes, file } = item;
-  const size = item.kind ? {} : { w: item.w, h: item.h };
-  return { id, kind: kindOf(item), name, bytes, file, ...size };
+  const { w, h } = (item.kind ? item.video : item) ?? {};
+  return { id, kind: kindOf(item), name, bytes, file, w, h };
 };
 
 /**

@@ -9,7 +9,7 @@ export interface SendPreviewItem {
   readonly name: string;
   readonly bytes: number;
   readonly file: Blob;
-  /** The size of a picture. */
+  /** The size of a picture or video, once it is known. */
   readonly w?: number;
   readonly h?: number;
 }

@@ -39,13 +39,12 @@ interface ItemChipProps {
   readonly line: string;
   /** The item can't be sent. */
   readonly isRefused?: boolean;
-  /** Fills the available width, instead of having a fixed one. */
-  readonly isWide?: boolean;
+  readonly style?: StyleProp<ViewStyle>;
 }
 
 /** A file or a video, by its name. */
-export const ItemChip = ({ icon, name, line, isRefused = false, isWide = false }: ItemChipProps) => (
-  <View style={[styles.chip, isWide && styles.wide]}>
+export const ItemChip = ({ icon, name, line, isRefused = false, style }: ItemChipProps) => (
+  <View style={[styles.chip, style]}>
     <FileHead
       isSmall
       icon={isRefused ? 'ban' : icon}
@@ -67,7 +66,6 @@ const styles = createStyles({
     borderRadius: radius.sm,
     backgroundColor: colors.bgInput,
   },
-  wide: { width: 'auto', minWidth: 240 },
   line: { color: colors.textDim },
   refused: { color: colors.dangerText },
 });

@@ -8,11 +8,15 @@ import { space } from '../../theme';
 import { albumGrid } from '../media/albumGrid';
 import { ProgressTrack } from '../media/filePieces';
 import { GridRow, mediaAlbum } from '../media/GridRow';
+import { videoFrame } from '../media/VideoTile';
 import { ItemChip, Thumbnail } from './ItemFace';
 import { uploadPercent } from './uploadingRow';
 import { useUploadProgress } from './useUpload';
 
-/** The attachments of a message that is being uploaded, with the progress. Its pictures have their final places. */
+/**
+ * The attachments of a message that is being uploaded, with the progress. Its pictures and videos have their final
+ * places.
+ */
 export function UploadingAlbum({ items }: { readonly items: readonly SendPreviewItem[] }) {
   const images = items.filter(({ kind }) => kind === 'image');
   const others = items.filter(({ kind }) => kind !== 'image');
@@ -20,24 +24,22 @@ export function UploadingAlbum({ items }: { readonly items: readonly SendPreview
   const waiting = useConnectionWait();
   return (
     <View testID="uploading-album" style={styles.album}>
-      {images.length > 0 && (
-        <View style={mediaAlbum}>
-          {albumGrid(images).map((row) => (
-            <GridRow key={row.tiles[0]!.item.id} row={row}>
-              {({ id, file, name }, place) => <Thumbnail key={id} file={file} name={name} style={place} />}
-            </GridRow>
-          ))}
-        </View>
-      )}
-      {others.map(({ id, kind, name, bytes }) => (
-        <ItemChip
-          key={id}
-          isWide
-          icon={kind === 'video' ? 'video' : 'file'}
-          name={name}
-          line={formatBytes(bytes)}
-        />
-      ))}
+      <View style={mediaAlbum}>
+        {albumGrid(images).map((row) => (
+          <GridRow key={row.tiles[0]!.item.id} row={row}>
+            {({ id, file, name }, place) => <Thumbnail key={id} file={file} name={name} style={place} />}
+          </GridRow>
+        ))}
+        {others.map((item) => (
+          <ItemChip
+            key={item.id}
+            icon={item.kind === 'video' ? 'video' : 'file'}
+            name={item.name}
+            line={formatBytes(item.bytes)}
+            style={item.kind === 'video' ? videoFrame(item) : styles.file}
+          />
+        ))}
+      </View>
       <ProgressTrack
         label={waiting ? WAITING_FOR_CONNECTION : 'Uploading'}
         fraction={uploadPercent(progress) / 100}
@@ -46,4 +48,7 @@ export function UploadingAlbum({ items }: { readonly items: readonly SendPreview
   );
 }
 
-const styles = createStyles({ album: { gap: space.sm, marginVertical: space.xs } });
+const styles = createStyles({
+  album: { gap: space.sm, marginVertical: space.xs },
+  file: { width: 'auto' },
+});

@@ -55,7 +55,7 @@ test('a message takes the picked attachments along, shows its progress, and retu
   );
   const screen = await render(thread);
   pickMedia.mockResolvedValueOnce({
-    ...picksOf(preparedImage('a'), preparedVideo('b')),
+    ...picksOf(preparedImage('a'), preparedVideo('b'), preparedVideo('c')),
     dropped: 1,
     over: 2,
   });
@@ -83,7 +83,9 @@ test('a message takes the picked attachments along, shows its progress, and retu
   await page.getByTestId('composer-send').click();
   await expect.element(page.getByTestId('uploading-album')).toBeVisible();
   await expect.element(field).toHaveValue('');
-  expect(upload.mock.lastCall).toMatchObject([{ ref: 'dm:ann', retention: '1d', items: [{ id: 'a' }] }]);
+  expect(upload.mock.lastCall).toMatchObject([
+    { ref: 'dm:ann', retention: '1d', items: [{ id: 'a' }, { id: 'c' }] },
+  ]);
   const waits = page
     .getByTestId('uploading-album')
     .getByRole('progressbar', { name: 'Waiting for connection…' });
@@ -92,8 +94,9 @@ test('a message takes the picked attachments along, shows its progress, and retu
   await rerender(offline(false));
   await expect.element(page.getByText('Uploading 0%')).toBeVisible();
   // As large as in the sent message, for which the conversation would otherwise have to make room.
-  const { width, height } = page.getByRole('img', { name: 'a.webp' }).element().getBoundingClientRect();
-  expect(width / height).toBeCloseTo(4 / 3);
+  const album = page.getByTestId('uploading-album').element().firstElementChild!;
+  const shapes = [...album.children].map((item) => item.clientWidth / item.clientHeight);
+  expect(shapes).toEqual([expect.closeTo(4 / 3, 1), expect.closeTo(16 / 9, 1)]);
 
   await field.fill('More soon');
   await page.getByTestId('composer-send').click();

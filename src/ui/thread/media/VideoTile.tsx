@@ -31,8 +31,11 @@ interface VideoTileProps {
   readonly onLongPress?: () => void;
 }
 
-const aspectOf = ({ w, h }: Attachment): number =>
-  w && h ? Math.min(2, Math.max(0.5, w / h)) : USUAL_ASPECT;
+type Sized = Pick<Attachment, 'w' | 'h'>;
+const aspectOf = ({ w, h }: Sized): number => (w && h ? Math.min(2, Math.max(0.5, w / h)) : USUAL_ASPECT);
+
+/** The size of a video in its message. */
+export const videoFrame = (video: Sized) => [styles.frame, { aspectRatio: aspectOf(video) }];
 
 /** A video of a message, which plays in its place. */
 export function VideoTile(props: VideoTileProps) {
@@ -56,7 +59,7 @@ export function VideoTile(props: VideoTileProps) {
     patch(state, { video: { attachment, message, file: contents, at, where: 'row' } });
   };
   const hold = onLongPress && (() => openActions(thread, { message, video: attachment }));
-  const frame = [styles.frame, { aspectRatio: aspectOf(attachment) }];
+  const frame = videoFrame(attachment);
   return (
     <View>
       {video ? (
