@@ -4,8 +4,9 @@ import { formatBytes } from '../../../vocabulary/bytes';
 import { WAITING_FOR_CONNECTION } from '../../../vocabulary/chat/pendingRows';
 import { useConnectionWait } from '../../controls/connectionWait';
 import { createStyles } from '../../createStyles';
-import { space } from '../../theme';
+import { radius, space } from '../../theme';
 import { albumGrid } from '../media/albumGrid';
+import { UploadingFile } from '../media/FileCard';
 import { ProgressTrack } from '../media/filePieces';
 import { GridRow, mediaAlbum } from '../media/GridRow';
 import { videoFrame } from '../media/VideoTile';
@@ -13,10 +14,7 @@ import { ItemChip, Thumbnail } from './ItemFace';
 import { uploadPercent } from './uploadingRow';
 import { useUploadProgress } from './useUpload';
 
-/**
- * The attachments of a message that is being uploaded, with the progress. Its pictures and videos have their final
- * places.
- */
+/** The attachments of a message that is being uploaded, at their final places, with the progress. */
 export function UploadingAlbum({ items }: { readonly items: readonly SendPreviewItem[] }) {
   const images = items.filter(({ kind }) => kind === 'image');
   const others = items.filter(({ kind }) => kind !== 'image');
@@ -30,25 +28,24 @@ export function UploadingAlbum({ items }: { readonly items: readonly SendPreview
             {({ id, file, name }, place) => <Thumbnail key={id} file={file} name={name} style={place} />}
           </GridRow>
         ))}
-        {others.map((item) => (
-          <ItemChip
-            key={item.id}
-            icon={item.kind === 'video' ? 'video' : 'file'}
-            name={item.name}
-            line={formatBytes(item.bytes)}
-            style={item.kind === 'video' ? videoFrame(item) : styles.file}
-          />
-        ))}
+        {others.map((item) => {
+          const { id, kind, name, bytes } = item;
+          if (kind === 'file') return <UploadingFile key={id} name={name} bytes={bytes} />;
+          const line = formatBytes(bytes);
+          return <ItemChip key={id} icon="video" name={name} line={line} style={videoFrame(item)} />;
+        })}
       </View>
-      <ProgressTrack
-        label={waiting ? WAITING_FOR_CONNECTION : 'Uploading'}
-        fraction={uploadPercent(progress) / 100}
-      />
+      <View style={styles.track}>
+        <ProgressTrack
+          label={waiting ? WAITING_FOR_CONNECTION : 'Uploading'}
+          fraction={uploadPercent(progress) / 100}
+        />
+      </View>
     </View>
   );
 }
 
 const styles = createStyles({
-  album: { gap: space.sm, marginVertical: space.xs },
-  file: { width: 'auto' },
+  album: { marginTop: space.xs, overflow: 'hidden', borderRadius: radius.sm },
+  track: { position: 'absolute', left: 0, right: 0, bottom: 0 },
 });

@@ -109,6 +109,35 @@ test('a message takes the picked attachments along, shows its progress, and retu
   expect([running.byKey.get().size, send.mock.calls.length]).toEqual([0, 1]);
 });
 
+test('a message has its final height while its attachments are uploaded', async () => {
+  const { conversation, media, pickMedia, finish, send } = start();
+  vi.spyOn(media.client, 'isLocal').mockReturnValue(true);
+  await render(
+    <View style={{ height: 900 }}>
+      <ThreadScreen conversation={conversation} onBack={() => {}} />
+    </View>,
+  );
+  pickMedia.mockResolvedValueOnce(picksOf(preparedImage('a'), document));
+  await page.getByTestId('composer-attach').click();
+  await page.getByTestId('composer-attach-gallery').click();
+  await field.fill('Look');
+  await page.getByTestId('composer-send').click();
+  const height = () => page.getByText('Look').element().closest('[data-row]')!.clientHeight;
+  await expect.element(page.getByText('Uploading 0%')).toBeVisible();
+  const before = height();
+  // Its buttons do nothing yet, so that screen readers leave them out.
+  expect(page.getByRole('button', { name: /^Save to…/ }).query()).toBeNull();
+  const { w, h } = preparedImage('a');
+  const attachments = [sampleAttachment('a', { w, h }), sampleAttachment('plan', { kind: 'file' })];
+  finish(SENT);
+  await vi.waitFor(() => expect(send).toHaveBeenCalled());
+  conversation.set({
+    history: { messages: [{ ...question, id: '2', fromUserId: 'me', body: 'Look', attachments }] },
+  });
+  await expect.element(page.getByRole('button', { name: /^Save to…/ })).toBeEnabled();
+  expect(height()).toBe(before);
+});
+
 test('a message that fails returns to the composer with its reason and its reply, and can be sent again', async () => {
   const { model, thread, drafts, upload, finish, send, tray, text, pickMedia } = await compose();
   pickMedia.mockResolvedValue(picksOf(document));

@@ -56,6 +56,18 @@ test('each button runs its own action', async () => {
   for (const action of Object.values(act)) expect(action).toHaveBeenCalledExactlyOnceWith('t');
 });
 
+test('a file keeps its height when its download ends', async () => {
+  const heightIn = async (phase: TransferView['phase']) => {
+    const { container, unmount } = await render(
+      <FileBubble {...act} transfer={{ ...transfer, phase }} isRunning />,
+    );
+    const { clientHeight } = container;
+    await unmount();
+    return clientHeight;
+  };
+  expect(await heightIn('downloading')).toBe(await heightIn('completed'));
+});
+
 test('a long name is cut near its end, and one that reads from the right only before its extension', () => {
   expect(splitName('quarterly-report.pdf')).toEqual(['quarterly-re', 'port.pdf']);
   expect(splitName('تقرير المشروع.pdf')).toEqual(['تقرير المشروع', '.pdf']);

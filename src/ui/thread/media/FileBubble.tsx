@@ -61,8 +61,7 @@ export function FileBubble(props: FileBubbleProps) {
         status={statusLine(transfer)}
         statusStyle={mine ? mineTone(tone) : theirTones[tone]}
       />
-      {can.progress && <ProgressTrack label={name} fraction={Math.min(Math.max(progress, 0), 1)} />}
-      {(can.save || can.decline || can.reveal || can.cancel) && (
+      {(can.save || can.decline || can.reveal || can.cancel || can.progress) && (
         <View style={fileButtons}>
           {can.save && (
             <ActionButton
@@ -116,6 +115,7 @@ export function FileBubble(props: FileBubbleProps) {
               />
             </NewlyShown>
           )}
+          {can.progress && <ProgressTrack label={name} fraction={Math.min(Math.max(progress, 0), 1)} />}
         </View>
       )}
     </View>

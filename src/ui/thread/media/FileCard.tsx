@@ -43,12 +43,12 @@ export function FileCard({ attachment, message }: { attachment: Attachment; mess
         status={`${formatBytes(attachment.bytes)} · ${now}`}
         statusStyle={isFailed ? styles.failed : styles.status}
       />
-      {action === 'cancel' && <ProgressTrack label={`Downloading ${name}`} fraction={percent / 100} />}
       {(action || state === 'ready') && (
         <View style={fileButtons}>
           {action === 'download' && button('Download', file.download, true)}
           {action === 'retry' && button('Try again', file.download)}
           {action === 'cancel' && <NewlyShown question>{button('Cancel', file.cancel)}</NewlyShown>}
+          {action === 'cancel' && <ProgressTrack label={`Downloading ${name}`} fraction={percent / 100} />}
           {state === 'ready' && button('Open', () => void file.open(), true)}
           {state === 'ready' && button('Save to…', () => void file.save())}
         </View>
@@ -57,6 +57,22 @@ export function FileCard({ attachment, message }: { attachment: Attachment; mess
     </Card>
   );
 }
+
+/** A file that is being uploaded. Its card is already as large as it will be. */
+export const UploadingFile = ({ name, bytes }: { readonly name: string; readonly bytes: number }) => (
+  <Card>
+    <FileHead
+      icon="file"
+      name={safeFileName(name)}
+      status={`${formatBytes(bytes)} · ${FILE_CARD_COPY.ready.status}`}
+      statusStyle={styles.status}
+    />
+    <View aria-hidden style={fileButtons}>
+      <ActionButton onBubble small disabled label="Open" />
+      <ActionButton onBubble small disabled tone="plain" label="Save to…" />
+    </View>
+  </Card>
+);
 
 /** An attachment of a kind that only newer versions of the app can show. */
 export const UnknownCard = ({ name }: { readonly name: string }) => (
@@ -79,7 +95,7 @@ export const FileNote = ({ text }: { readonly text: string | null }) =>
   );
 
 interface CardProps {
-  readonly testID: string;
+  readonly testID?: string;
   readonly style?: StyleProp<ViewStyle>;
   readonly children: ReactNode;
 }

@@ -70,7 +70,13 @@ export const ProgressTrack = ({ label, fraction }: { readonly label: string; rea
   </View>
 );
 
-export const fileButtons = { flexDirection: 'row', flexWrap: 'wrap', gap: space.sm } as const;
+/** For the buttons of a file, with its progress beside them: below them, it would move the conversation as it goes. */
+export const fileButtons = {
+  flexDirection: 'row',
+  flexWrap: 'wrap',
+  alignItems: 'center',
+  gap: space.sm,
+} as const;
 
 const TILE = 36;
 
@@ -99,6 +105,12 @@ const styles = createStyles({
   nameStart: { flexShrink: 1 },
   nameEnd: { flexShrink: 0 },
   status: { fontSize: typeScale.meta, lineHeight: 16 },
-  track: { height: 4, overflow: 'hidden', borderRadius: 2, backgroundColor: 'rgba(255,255,255,0.16)' },
+  track: {
+    flexGrow: 1,
+    height: 4,
+    overflow: 'hidden',
+    borderRadius: 2,
+    backgroundColor: 'rgba(255,255,255,0.16)',
+  },
   fill: { height: '100%', borderRadius: 2, backgroundColor: colors.success },
 });

@@ -5,7 +5,6 @@ import { authorLabel } from '../../../vocabulary/people/names';
 import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
-import { UploadStatus } from '../attach/UploadStatus';
 import { groupDigits, longShowMoreLabel } from '../body/longMessage';
 import type { ThreadMessage } from '../conversation';
 import { authorOf } from '../threadAuthors';
@@ -36,12 +35,7 @@ export function BelowBubble(props: OpenMessageProps) {
       )}
       {row.kind === 'msg' && mine && <EditStatus message={message} canPost={around.canPost} />}
       {message.leaving && <RowStatus label="Deleting…" />}
-      {row.kind === 'pending' &&
-        (row.item.upload ? (
-          <UploadStatus stopping={row.item.upload.stopping} />
-        ) : (
-          <PendingStatus send={row.item} />
-        ))}
+      {row.kind === 'pending' && !row.item.upload && <PendingStatus send={row.item} />}
       {sealed?.note !== undefined && <Text style={styles.note}>{sealed.note}</Text>}
       {row.kind === 'private' && <PrivateNote message={message} />}
       {reactions && reactions.length > 0 && (

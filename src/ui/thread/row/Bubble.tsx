@@ -5,7 +5,7 @@ import { extractInviteCodes } from '../../../vocabulary/community/invites';
 import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, radius, space, typeScale } from '../../theme';
-import { UploadingAlbum } from '../attach/UploadingAlbum';
+import { UploadStatus } from '../attach/UploadStatus';
 import { InviteEmbed } from '../body/InviteEmbed';
 import type { ThreadMessage } from '../conversation';
 import { ForwardedFromCard } from '../forward/ForwardedFromCard';
@@ -20,7 +20,7 @@ import { contentOf, isBare, isCall, type OpenMessageProps, timeText } from './me
 import { CommandLine } from './SenderMarks';
 import { useActions } from './useActions';
 
-const AS_TEXT = { kind: 'text' } as const;
+const MEDIA = { kind: 'media' } as const;
 
 /** The content of a message in its frame, with the actions on a press. */
 export function Bubble(props: OpenMessageProps) {
@@ -33,21 +33,24 @@ export function Bubble(props: OpenMessageProps) {
   const selected = useThreadState(({ selection }) => selection?.has(id) ?? false);
 
   const upload = row.kind === 'pending' ? row.item.upload : undefined;
-  const content = contentOf(message);
-  const bare = !upload && isBare(row.kind, message, content);
+  const content = upload ? MEDIA : contentOf(message);
+  const bare = isBare(row.kind, message, content);
   const inviteCodes =
     sealed || around.isSecret || !message.body ? [] : extractInviteCodes(message.body, around.inviteBase);
   const isPending = row.kind === 'pending';
-  const inlineTime = content.kind === 'text' && !upload && inviteCodes.length === 0;
-  const time =
-    bare || upload ? null : (
+  const inlineTime = content.kind === 'text' && inviteCodes.length === 0;
+  const time = upload ? (
+    <UploadStatus stopping={upload.stopping} />
+  ) : (
+    !bare && (
       <Text
         aria-hidden={isPending}
         style={[styles.time, (mine || flashes) && styles.timeMine, isPending && styles.timeToCome]}
       >
         {timeText(message)}
       </Text>
-    );
+    )
+  );
 
   const isSent = row.kind === 'msg';
   const toggle = isSent && selecting && !isCall(message) ? () => toggleSelected(thread, id) : undefined;
@@ -76,18 +79,16 @@ export function Bubble(props: OpenMessageProps) {
           onLongPress={act}
         />
       )}
-      {(!upload || message.body !== '') && (
-        <MessageContent
-          content={upload ? AS_TEXT : content}
-          message={message}
-          selfUserId={around.selfUserId}
-          mine={mine}
-          time={inlineTime ? time : null}
-          isStored={isSent}
-          onLongPress={act}
-        />
-      )}
-      {upload && <UploadingAlbum items={upload.items} />}
+      <MessageContent
+        content={content}
+        message={message}
+        upload={upload}
+        selfUserId={around.selfUserId}
+        mine={mine}
+        time={inlineTime ? time : null}
+        isStored={isSent}
+        onLongPress={act}
+      />
       {inviteCodes.map((code) => (
         <InviteEmbed key={code} code={code} mine={mine} />
       ))}
@@ -153,7 +154,7 @@ const styles = createStyles({
   timeMine: { color: 'rgba(255,255,255,0.9)' },
   /** Keeps its room, as the message would otherwise move once it is sent. */
   timeToCome: { opacity: 0 },
-  timeBelow: { alignSelf: 'flex-end', marginTop: 3 },
+  timeBelow: { maxWidth: '100%', alignSelf: 'flex-end', marginTop: 3 },
   forwardedLine: {
     marginBottom: space.xs,
     color: colors.textFaint,

@@ -5,14 +5,17 @@ import { Text } from '../../Text';
 import { colors, markdown, space, typeScale } from '../../theme';
 import { AnimatedEmoji } from '../animations/animatedEmoji';
 import { DiceRoll } from '../animations/DiceRoll';
+import { UploadingAlbum } from '../attach/UploadingAlbum';
 import { MessageMarkdown } from '../body/MessageMarkdown';
 import type { ThreadMessage } from '../conversation';
+import type { PendingThreadRow } from '../list/unsentRows';
 import { MediaAlbum } from '../media/MediaAlbum';
 import { type MessageContent as Content, JUMBO_EMOJI_SIZES, shownBody } from './messageRowRules';
 
 interface MessageContentProps {
   readonly content: Content;
   readonly message: ThreadMessage;
+  readonly upload: PendingThreadRow['upload'];
   readonly selfUserId: string;
   readonly mine: boolean;
   /** Shown at the end of the text. */
@@ -23,12 +26,12 @@ interface MessageContentProps {
 }
 
 export function MessageContent(props: MessageContentProps) {
-  const { content, message, selfUserId, mine, time } = props;
+  const { content, message, upload, selfUserId, mine, time } = props;
   const { body, mentions } = message;
   const text = (
     <MessageMarkdown body={shownBody(message)} mentions={mentions} selfId={selfUserId} mine={mine} />
   );
-  const album = <MediaAlbum {...props} />;
+  const album = upload ? <UploadingAlbum items={upload.items} /> : <MediaAlbum {...props} />;
   switch (content.kind) {
     case 'unopened':
       return (

@@ -8,12 +8,14 @@ interface RowButtonProps {
   readonly label: string;
   readonly spoken: string;
   readonly testID?: string;
+  /** The button is on the coloured bubble of an own message. */
+  readonly onBubble?: boolean;
   readonly slop?: { readonly x?: number; readonly y?: number };
   readonly onPress: () => void;
 }
 
 /** A text below a message that works as a button. */
-export function RowButton({ label, spoken, testID, slop = { y: 8 }, onPress }: RowButtonProps) {
+export function RowButton({ label, spoken, testID, onBubble, slop = { y: 8 }, onPress }: RowButtonProps) {
   return (
     <Pressable
       role="button"
@@ -23,7 +25,7 @@ export function RowButton({ label, spoken, testID, slop = { y: 8 }, onPress }: R
       style={({ pressed }) => pressed && styles.pressed}
     >
       <HitArea {...slop} />
-      <Text style={styles.label}>{label}</Text>
+      <Text style={[styles.label, onBubble && styles.onBubble]}>{label}</Text>
     </Pressable>
   );
 }
@@ -31,4 +33,5 @@ export function RowButton({ label, spoken, testID, slop = { y: 8 }, onPress }: R
 const styles = createStyles({
   pressed: { opacity: 0.6 },
   label: { color: colors.link, fontSize: typeScale.meta, fontWeight: '600' },
+  onBubble: { color: colors.onAccent },
 });

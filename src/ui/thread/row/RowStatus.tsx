@@ -7,15 +7,13 @@ import { colors, space, typeScale } from '../../theme';
 interface RowStatusProps {
   readonly label: string;
   readonly hasFailed?: boolean;
-  /** The label changes too often to be read out. */
-  readonly isSilent?: boolean;
   readonly children?: ReactNode;
 }
 
 /** The state of an own message below its bubble, about something that others don't see yet. */
-export const RowStatus = ({ label, hasFailed = false, isSilent = false, children }: RowStatusProps) => (
+export const RowStatus = ({ label, hasFailed = false, children }: RowStatusProps) => (
   <View style={styles.lines}>
-    <Text aria-live={isSilent ? 'off' : 'polite'} style={[styles.label, hasFailed && styles.failed]}>
+    <Text aria-live="polite" style={[styles.label, hasFailed && styles.failed]}>
       {label}
     </Text>
     {children && <View style={styles.line}>{children}</View>}
