@@ -295,6 +295,9 @@ test('in a group, the messages stand still when somebody has read the newest one
   await thread.set({ unsent: { sends: [refused] } });
   await expect.element(page.getByText('Me?')).toBeVisible();
   await expect.element(page.getByRole('img', { name: 'Seen by Noor' })).toBeVisible();
+  const third = sampleMessage(6);
+  const topWithRefused = await topAfter({ history: { messages: [first, second, third] }, people: unread });
+  expect(await topAfter({ people: { ...people, seenByAt: third.id } })).toBe(topWithRefused);
 });
 
 test('unsent messages show their state, and can be sent again or discarded', async () => {

@@ -79,8 +79,9 @@ test('a failed secret message shows the text of its thread, and a waiting one sa
   expect(
     rows.flatMap((row) => (row.kind === 'pending' ? [[row.item.label, row.item.retryable]] : [])),
   ).toEqual([
-    ['Waiting for connection…', false],
+    // Below the other from the start, where it stays once that one is sent.
     ['Held back', false],
+    ['Waiting for connection…', false],
   ]);
 });
 

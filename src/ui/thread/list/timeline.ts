@@ -10,7 +10,7 @@ import type { UnsentMessages } from '../conversation';
 import type { LoadedWindow } from './loadedWindow';
 import { withDayDividers, withSenderRuns } from './rowGroups';
 import type { ThreadItem, ThreadRow } from './threadRow';
-import { type PendingThreadRow, pendingThreadRows } from './unsentRows';
+import { isFailed, type PendingThreadRow, pendingThreadRows } from './unsentRows';
 
 export interface TimelineInput extends LoadedWindow {
   readonly selfUserId: string;
@@ -116,14 +116,15 @@ function itemsFrom(start: number, input: TimelineInput): ThreadItem[] {
   for (const item of loaded(input.calls)) items.push({ kind: 'call', item });
   for (const item of loaded(input.privateReplies)) items.push({ kind: 'private', item });
 
-  for (const row of pendingThreadRows(input.unsent, selfUserId, lastTsOf(items))) {
-    items.push({ kind: 'pending', item: quoting(worded(row, input), input) });
-  }
-  if (input.upload) {
-    // Below the texts that are written meanwhile, as the server gets those first.
-    const row = uploadingThreadRow(input.upload, selfUserId, lastTsOf(items));
-    items.push({ kind: 'pending', item: quoting(row, input) });
-  }
+  const add = (...rows: readonly PendingThreadRow[]) => {
+    for (const row of rows) items.push({ kind: 'pending', item: quoting(worded(row, input), input) });
+  };
+  const onTheirWay = input.unsent.filter((send) => !isFailed(send));
+  add(...pendingThreadRows(onTheirWay, selfUserId, lastTsOf(items)));
+  // Below the texts that are written meanwhile, as the server gets those first.
+  if (input.upload) add(uploadingThreadRow(input.upload, selfUserId, lastTsOf(items)));
+  // Stay below everything until the person decides about them.
+  add(...pendingThreadRows(input.unsent.filter(isFailed), selfUserId, lastTsOf(items)));
   return items.sort((a, b) => a.item.ts - b.item.ts);
 }
 

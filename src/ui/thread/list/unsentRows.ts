@@ -83,5 +83,6 @@ export const hasUnsentAfter = (sends: readonly PendingSend[]): boolean =>
   sends.some((send) => pendingRowStatus(send) !== 'sent');
 
 /** Failed messages stay until the person retries or discards them. */
-export const hasFailed = (sends: readonly PendingSend[]): boolean =>
-  sends.some((send) => pendingRowStatus(send) === 'failed');
+export const isFailed = (send: PendingSend): boolean => pendingRowStatus(send) === 'failed';
+
+export const hasFailed = (sends: readonly PendingSend[]): boolean => sends.some(isFailed);

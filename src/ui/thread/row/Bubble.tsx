@@ -38,11 +38,13 @@ export function Bubble(props: OpenMessageProps) {
   const inviteCodes =
     sealed || around.isSecret || !message.body ? [] : extractInviteCodes(message.body, around.inviteBase);
   const isPending = row.kind === 'pending';
+  const isRefused = isPending && row.item.status === 'failed';
   const inlineTime = content.kind === 'text' && inviteCodes.length === 0;
   const time = upload ? (
     <UploadStatus stopping={upload.stopping} />
   ) : (
-    !bare && (
+    !bare &&
+    !isRefused && (
       <Text
         aria-hidden={isPending}
         style={[styles.time, (mine || flashes) && styles.timeMine, isPending && styles.timeToCome]}
