@@ -72,8 +72,8 @@ export const pendingLabelWhileWaiting = (
 ): string => (waiting && row.status === 'sending' ? WAITING_FOR_CONNECTION : row.label);
 
 /** Pending rows sort after all loaded messages, even when this device's clock is behind the server's. */
-export const pendingRowTs = (queuedAt: number, newestOtherTs?: number): number =>
-  newestOtherTs === undefined ? queuedAt : Math.max(queuedAt, newestOtherTs + 1);
+export const pendingRowTs = (queuedAt: number, newestOtherTs: number): number =>
+  Math.max(queuedAt, newestOtherTs + 1);
 
 /** `liveSince` is absent while the gateway is not live: time offline never counts. */
 export const sendIsOverdue = (

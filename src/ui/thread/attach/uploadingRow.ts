@@ -7,7 +7,7 @@ import type { Upload } from './useUpload';
 export function uploadingThreadRow(
   { preview, stopping }: Upload,
   selfId: string,
-  lastTs: number | null,
+  lastTs: number,
 ): PendingThreadRow {
   const { items, caption, replyToId, startedAt } = preview;
   const nonce = `upload:${startedAt}`;
@@ -16,7 +16,7 @@ export function uploadingThreadRow(
     fromUserId: selfId,
     body: caption.trim(),
     replyToId,
-    ts: pendingRowTs(startedAt, lastTs ?? undefined),
+    ts: pendingRowTs(startedAt, lastTs),
     nonce,
     status: 'sending',
     label: uploadLabel(null, stopping),

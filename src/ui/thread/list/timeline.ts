@@ -98,8 +98,8 @@ function unchangedMessages(input: TimelineInput, last: Timeline | null): number 
   return count;
 }
 
-const lastTsOf = (items: readonly ThreadItem[]): number | null =>
-  items.length > 0 ? items.reduce((last, { item }) => Math.max(last, item.ts), 0) : null;
+const lastTsOf = (items: readonly ThreadItem[]): number =>
+  items.reduce((last, { item }) => Math.max(last, item.ts), 0);
 
 /** The items from that message on, oldest first. */
 function itemsFrom(start: number, input: TimelineInput): ThreadItem[] {

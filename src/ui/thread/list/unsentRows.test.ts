@@ -12,7 +12,7 @@ describe('unconfirmed sends', () => {
     queuedAt: noon,
     ...fields,
   });
-  const row = (fields: Partial<PendingSend>, lastTs: number | null = null) =>
+  const row = (fields: Partial<PendingSend>, lastTs = 0) =>
     pendingThreadRows([send(fields)], 'me', lastTs)[0];
 
   test('stand after everything else', () => {

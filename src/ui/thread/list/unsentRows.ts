@@ -36,7 +36,7 @@ export interface PendingThreadRow {
 const listOf = <T>(value: unknown): readonly T[] | undefined =>
   Array.isArray(value) && value.length > 0 ? value : undefined;
 
-function pendingThreadRow(send: PendingSend, selfId: string, lastTs: number | null): PendingThreadRow {
+function pendingThreadRow(send: PendingSend, selfId: string, lastTs: number): PendingThreadRow {
   const attachments = listOf<Attachment>(send.extra?.attachments);
   const mentions = listOf<Mention>(send.extra?.mentions);
   const status = pendingRowStatus(send);
@@ -48,7 +48,7 @@ function pendingThreadRow(send: PendingSend, selfId: string, lastTs: number | nu
     id: pendingIdFor(send.nonce),
     fromUserId: selfId,
     body: send.body.trim() || (attachments ? '' : send.body),
-    ts: pendingRowTs(send.queuedAt, lastTs ?? undefined),
+    ts: pendingRowTs(send.queuedAt, lastTs),
     nonce: send.nonce,
     status,
     label: pendingRowLabel(send),
@@ -68,11 +68,11 @@ const pendingRowsHeld = new WeakMap<PendingSend, PendingThreadRow>();
 export const pendingThreadRows = (
   sends: readonly PendingSend[],
   selfId: string,
-  lastTs: number | null,
+  lastTs: number,
 ): PendingThreadRow[] =>
   sends.map((send) => {
     const held = pendingRowsHeld.get(send);
-    const ts = pendingRowTs(send.queuedAt, lastTs ?? undefined);
+    const ts = pendingRowTs(send.queuedAt, lastTs);
     if (held?.fromUserId === selfId && held.ts === ts) return held;
     const row = pendingThreadRow(send, selfId, lastTs);
     pendingRowsHeld.set(send, row);
