@@ -341,8 +341,11 @@ test('an unsent message says at once that the connection is missing, and has a s
   await expect.element(state).toBeInTheDocument();
   // Screen readers skip a live region that appears together with its text.
   const line = state.element();
+  const height = () => line.closest('[data-row]')?.clientHeight;
+  const before = height();
   await view.rerender(thread(true));
   await expect.element(page.getByText('Waiting for connection…')).toBeInViewport();
+  expect(height()).toBe(before);
   conversation.set({ unsent: { sends: [{ ...send, failed: 'timeout' }] } });
   await expect
     .poll(() => [line.ariaLive, line.textContent])

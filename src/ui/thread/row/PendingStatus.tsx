@@ -3,13 +3,14 @@ import { useOverdue } from '../../../state/hooks/useOverdue';
 import { useConnectionWait } from '../../controls/connectionWait';
 import { createStyles } from '../../createStyles';
 import { takeBack } from '../attach/takeBack';
-import type { PendingThreadRow } from '../list/unsentRows';
-import { useThread } from '../threadContext';
+import { useUpload } from '../attach/useUpload';
+import { isFailed, type PendingThreadRow } from '../list/unsentRows';
+import { useConversation, useThread } from '../threadContext';
 import { RowButton } from './RowButton';
 import { RowStatus } from './RowStatus';
 import { snippetOf } from './snippet';
 
-/** On most lines, messages are sent by then. The list would only jump for a text that nobody has time to read. */
+/** On most lines, messages are sent by then, and nobody has time to read more. */
 const SLOW_MS = 2000;
 
 /** The state of an unsent message, below its bubble, with the buttons for a failed one. */
@@ -22,10 +23,14 @@ export function PendingStatus({ send }: { readonly send: PendingThreadRow }) {
   const isSending = status === 'sending';
   const isSlow = useOverdue(isSending, SLOW_MS);
   const isOffline = useConnectionWait();
+  const isUploading = useUpload() !== null;
+  const isLast = useConversation(
+    ({ unsent: { sends } }) => !isUploading && sends.at(-1)?.nonce === nonce && !sends.some(isFailed),
+  );
   return (
     // Always there: screen readers skip a failure that appears together with its line.
-    <View style={isSending && !isSlow && !isOffline && styles.unseen}>
-      <RowStatus label={label} hasFailed={hasFailed}>
+    <View style={isSending && [styles.over, !(isLast && (isSlow || isOffline)) && styles.unseen]}>
+      <RowStatus label={label} hasFailed={hasFailed} numberOfLines={isSending ? 1 : undefined}>
         {hasFailed && (
           <>
             {retryable && (
@@ -54,4 +59,8 @@ export function PendingStatus({ send }: { readonly send: PendingThreadRow }) {
   );
 }
 
-const styles = createStyles({ unseen: { height: 0, overflow: 'hidden' } });
+const styles = createStyles({
+  /** Lies over the place that is kept below the last message, so that nothing moves. Others have no such place. */
+  over: { height: 0 },
+  unseen: { overflow: 'hidden' },
+});

@@ -7,13 +7,14 @@ import { colors, space, typeScale } from '../../theme';
 interface RowStatusProps {
   readonly label: string;
   readonly hasFailed?: boolean;
+  readonly numberOfLines?: number;
   readonly children?: ReactNode;
 }
 
 /** The state of an own message below its bubble, about something that others don't see yet. */
-export const RowStatus = ({ label, hasFailed = false, children }: RowStatusProps) => (
+export const RowStatus = ({ label, hasFailed = false, numberOfLines, children }: RowStatusProps) => (
   <View style={styles.lines}>
-    <Text aria-live="polite" style={[styles.label, hasFailed && styles.failed]}>
+    <Text aria-live="polite" numberOfLines={numberOfLines} style={[styles.label, hasFailed && styles.failed]}>
       {label}
     </Text>
     {children && <View style={styles.line}>{children}</View>}
