@@ -21,7 +21,7 @@ afterEach(() => vi.unstubAllGlobals());
 
 test('an emoji moves once, and once more at each tap', async () => {
   vi.stubGlobal('fetch', async () => Response.json(document));
-  const { container } = await render(<AnimatedEmoji char="❤️" size={40} />);
+  const { container, rerender } = await render(<AnimatedEmoji char="❤️" size={40} />);
   const emoji = page.getByRole('img', { name: '❤️ (tap to replay)' });
   let started = 0;
   new MutationObserver((changes) => {
@@ -36,4 +36,8 @@ test('an emoji moves once, and once more at each tap', async () => {
   await plays(1);
   await emoji.click();
   await plays(2);
+  // Its message is being sent.
+  await rerender(<AnimatedEmoji key="unsent" waits char="❤️" size={40} />);
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect(started).toBe(2);
 });

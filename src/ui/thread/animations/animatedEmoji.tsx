@@ -13,12 +13,14 @@ interface AnimatedEmojiProps {
   readonly char: string;
   /** The font size. */
   readonly size: number;
+  /** Doesn't play by itself yet: the message is drawn anew once it is sent, and would play again. */
+  readonly waits?: boolean;
 }
 
 /** A single emoji, which is animated once if the server has an animation of it. */
-export const AnimatedEmoji = memo(function AnimatedEmoji({ char, size }: AnimatedEmojiProps) {
+export const AnimatedEmoji = memo(function AnimatedEmoji({ char, size, waits }: AnimatedEmojiProps) {
   return hasAnimatedEmoji(char) && !reduceMotion() ? (
-    <Moving key={char} char={char} size={size} />
+    <Moving key={char} char={char} size={size} waits={waits} />
   ) : (
     <Glyph char={char} size={size} />
   );
@@ -44,10 +46,10 @@ async function loadPlayable(char: string, serverUrl: string): Promise<Playable |
   return document && { document, Player: (await import('./AnimationPlayer')).AnimationPlayer };
 }
 
-function Moving({ char, size }: AnimatedEmojiProps) {
+function Moving({ char, size, waits = false }: AnimatedEmojiProps) {
   const { serverUrl } = useServer();
   const [playable, setPlayable] = useState<Playable | null>(null);
-  const [finished, setFinished] = useState(false);
+  const [finished, setFinished] = useState(waits);
   useEffect(() => {
     let gone = false;
     loadPlayable(char, serverUrl).then(

@@ -26,7 +26,7 @@ interface MessageContentProps {
 }
 
 export function MessageContent(props: MessageContentProps) {
-  const { content, message, upload, selfUserId, mine, time } = props;
+  const { content, message, upload, selfUserId, mine, time, isStored } = props;
   const { body, mentions } = message;
   const text = (
     <MessageMarkdown body={shownBody(message)} mentions={mentions} selfId={selfUserId} mine={mine} />
@@ -61,7 +61,7 @@ export function MessageContent(props: MessageContentProps) {
         </View>
       );
     case 'emoji':
-      return <AnimatedEmoji char={body.trim()} size={JUMBO_EMOJI_SIZES.lg} />;
+      return <AnimatedEmoji char={body.trim()} size={JUMBO_EMOJI_SIZES.lg} waits={mine && !isStored} />;
     case 'emojis':
       return <Text style={{ fontSize: content.size, lineHeight: content.size * 1.15 }}>{body.trim()}</Text>;
     case 'text':
