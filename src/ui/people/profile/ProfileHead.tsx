@@ -10,7 +10,7 @@ import { createStyles } from '../../createStyles';
 import { Icon } from '../../Icon';
 import { useSafeInsets } from '../../safeArea';
 import { useServer } from '../../serverContext';
-import { Text, WrittenText } from '../../Text';
+import { EMPTY_LINE, Text, WrittenText } from '../../Text';
 import { colors, iconSize, STATUS_COLOR, space, typeScale } from '../../theme';
 import { FriendQr } from '../FriendQr';
 import { AvatarViewer } from './AvatarViewer';
@@ -112,12 +112,10 @@ export function Identity({ card, initialQrOpen = false }: IdentityProps) {
             </>
           )}
         </View>
-        {subLabel !== undefined && (
-          <View style={styles.presence}>
-            {status && <View style={[styles.dot, { backgroundColor: STATUS_COLOR[status] }]} />}
-            <Text style={styles.presenceText}>{subLabel}</Text>
-          </View>
-        )}
+        <View style={styles.presence}>
+          {status && <View style={[styles.dot, { backgroundColor: STATUS_COLOR[status] }]} />}
+          <Text style={styles.presenceText}>{subLabel ?? EMPTY_LINE}</Text>
+        </View>
         {customStatus !== undefined && <WrittenText style={styles.presenceText}>{customStatus}</WrittenText>}
       </View>
       {codeShown && username !== undefined && <FriendQr handle={username} who={displayName} />}

@@ -50,19 +50,24 @@ test('"Message" and "Call" close the profile first, and removing a friend is con
   expect(heard).toEqual(['parted']);
 });
 
-test("no button moves when the server's record arrives", async () => {
+test("no button moves when the server's record arrives, nor when the connection goes", async () => {
   const server = createPeopleGateway();
   const customStatus = { text: 'At the lake', expiresAt: null };
   const ann = friend('a', 'Ann', { status: 'online', customStatus });
   server.deliverLists({ friends: [ann] });
   // A group or channel doesn't give the handle: its list of members may still have an old name.
-  await open(server, { ...profileTargetOf(ann), username: undefined });
+  const { update } = await open(server, { ...profileTargetOf(ann), username: undefined });
   await expect.element(button('Message Ann')).toBeVisible();
   await expect.element(button('Remove friend')).not.toBeInTheDocument();
   const place = () => button('Message Ann').element().getBoundingClientRect().top;
   const before = place();
   server.deliver({ type: 'profile-data', profile: { ...ann, bio: 'I row.', createdAt: 0 } });
   await expect.element(button('Remove friend')).toBeVisible();
+  expect(place()).toBe(before);
+  const away = createPeopleGateway({ presenceLive: false });
+  away.deliverLists({ friends: [ann] });
+  await update(away.gateway);
+  await expect.element(page.getByText('Online')).not.toBeInTheDocument();
   expect(place()).toBe(before);
 });
 

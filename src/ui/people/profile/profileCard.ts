@@ -22,7 +22,7 @@ export interface ProfileCard {
   /** Shown below the name: presence, or why there is none. */
   readonly subLabel?: string;
   readonly presenceShown: boolean;
-  /** In full; lists show only its beginning. */
+  /** In full; lists show only its beginning. Stays without a connection, as the buttons below would otherwise move. */
   readonly customStatus?: string;
   readonly bio?: string;
   readonly memberSince?: number;
@@ -85,8 +85,8 @@ export function resolveProfileCard(input: ProfileCardInput): ProfileCard {
   // In one's own profile, all friends would count as friends in common.
   const inCommon = relationship === 'self' ? undefined : profile;
   const maySeePresence = relationship === 'self' || relationship === 'friend' || profile !== undefined;
-  const status = profile?.status ?? fallback.status;
-  const shown = presenceKnown && maySeePresence ? status : undefined;
+  const status = maySeePresence ? (profile?.status ?? fallback.status) : undefined;
+  const shown = presenceKnown ? status : undefined;
   const onPhone = known.mobile === true;
   let subLabel: string | undefined;
   if (shown) subLabel = presenceSubLabel(shown, profile?.lastSeen ?? fallback.lastSeen, onPhone, now);
@@ -102,7 +102,7 @@ export function resolveProfileCard(input: ProfileCardInput): ProfileCard {
     subLabel,
     presenceShown: shown !== undefined,
     customStatus:
-      (shown && shown !== 'offline' && customStatusLabel(activeCustomStatus(known.customStatus, now))) ||
+      (status && status !== 'offline' && customStatusLabel(activeCustomStatus(known.customStatus, now))) ||
       undefined,
     bio: profile?.bio || undefined,
     memberSince: profile?.createdAt,
