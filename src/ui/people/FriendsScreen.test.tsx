@@ -57,18 +57,21 @@ test("a friend's row opens the chat, its picture the profile, and its button the
   await expect.element(button("Join Ben's call")).toBeDisabled();
 });
 
-test('the names of friends stand still when the connection goes', async () => {
-  const gatewayWhile = (presenceLive: boolean) => {
-    const server = createPeopleGateway({ presenceLive });
-    server.deliverLists({ friends: [ann] });
+test('the names of friends and of blocked people stand still when the connection goes', async () => {
+  const gatewayWhile = (authed: boolean) => {
+    const server = createPeopleGateway({ authed, presenceLive: authed });
+    server.deliverLists({ friends: [ann], blocked: [entry('s', 'Sly')] });
     return server;
   };
   const { update } = await open(gatewayWhile(true));
-  const top = () => page.getByText('Ann', { exact: true }).element().getBoundingClientRect().top;
-  const before = top();
+  const topOf = (name: string) => page.getByText(name, { exact: true }).element().getBoundingClientRect().top;
+  const before = topOf('Ann');
   await update(gatewayWhile(false));
   await expect.element(button('Chat with Ann')).toBeVisible();
-  expect(top()).toBe(before);
+  expect(topOf('Ann')).toBe(before);
+  await page.getByRole('tab', { name: 'Blocked, 1' }).click();
+  await expect.element(button('Unblock Sly')).toBeDisabled();
+  expect(topOf('Sly')).toBe(before);
 });
 
 test("when somebody comes online and rows move under the finger, the wrong friend isn't called", async () => {

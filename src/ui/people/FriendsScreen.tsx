@@ -4,7 +4,6 @@ import type { MobileGateway } from '../../phone/mobileGateway';
 import { useGatewayValue } from '../../phone/useGatewayValue';
 import { useLatest } from '../../state/hooks/useLatest';
 import { useMinute } from '../../state/hooks/useMinute';
-import { SEND_ONCE_ONLINE } from '../../vocabulary/chat/pendingRows';
 import type { Friend, ProfileTarget, SelfUser } from '../../vocabulary/people/people';
 import { rosterSubLabel } from '../../vocabulary/people/presence';
 import { ActionButton } from '../controls/ActionButton';
@@ -92,11 +91,6 @@ export function FriendsScreen(props: FriendsScreenProps) {
           onSelect={setChosen}
         />
       </View>
-      {segment === 'blocked' && !online && (
-        <Text role="status" style={styles.heldBack}>
-          {SEND_ONCE_ONLINE}
-        </Text>
-      )}
       <RowList
         name="friends"
         rows={rows}
@@ -217,13 +211,6 @@ const styles = createStyles({
   screen: { flex: 1, backgroundColor: colors.bg },
   segments: { paddingHorizontal: space.lg, paddingBottom: space.sm },
   list: { flexGrow: 1, paddingBottom: space.lg },
-  heldBack: {
-    paddingHorizontal: space.lg,
-    paddingBottom: space.sm,
-    color: colors.textDim,
-    fontSize: typeScale.body,
-    lineHeight: 18,
-  },
   card: { paddingHorizontal: space.md, paddingVertical: space.sm },
   empty: { flexGrow: 1, alignItems: 'center', justifyContent: 'center', gap: space.lg, padding: space.xl },
   emptyText: {

@@ -27,6 +27,7 @@ export const friend = (userId: string, displayName: string, more: Partial<Friend
 
 /** What the screens read from the gateway besides the lists of friends. */
 interface Others {
+  readonly authed?: boolean;
   readonly presenceLive?: boolean;
   readonly dms?: Pick<MobileGateway['dms'], 'unread' | 'mentionUnread'>;
   readonly calls?: Pick<MobileGateway['calls'], 'dmCalls'>;
