@@ -103,8 +103,8 @@ test('the setting to leave a call when alone is found and changed, also offline'
   await leaves.click();
 });
 
-test('the number of signed-in devices is shown while connected', async () => {
-  const { signIn, deliver, take, sockets, openAgain } = await open();
+test('the number of signed-in devices is shown once it is known, also while the connection is away', async () => {
+  const { phone, signIn, deliver, take, sockets, openAgain } = await open();
   const row = button('Account & security');
   const unknown = 'Where you’re signed in, and signing out';
   await expect.element(row).toHaveAccessibleDescription(unknown);
@@ -122,7 +122,8 @@ test('the number of signed-in devices is shown while connected', async () => {
   await button('Back').last().click();
   await button('Back').click();
   sockets.last().drop();
-  await expect.element(row).toHaveAccessibleDescription(unknown);
+  await expect.poll(() => phone.gateway.authed).toBe(false);
+  await expect.element(row).toHaveAccessibleDescription('Only this phone');
 });
 
 test('an account switch shows its new value before the server confirms it, and can be turned back meanwhile', async () => {

@@ -1,5 +1,6 @@
 import { useOverdue } from '../../../state/hooks/useOverdue';
 import { SEND_ONCE_ONLINE } from '../../../vocabulary/chat/pendingRows';
+import { useConnectionWait } from '../connectionWait';
 import { SettingsToggle, type SettingsToggleProps } from './SettingsToggle';
 
 export const ACCOUNT_PATIENCE_MS = 8000;
@@ -23,7 +24,9 @@ export function AccountToggle(props: AccountToggleProps) {
   const isOnItsWay = chosen !== value;
   const late = useOverdue(isOnItsWay, ACCOUNT_PATIENCE_MS);
   const isHeldBack = !chosen && !canTurnOn;
-  const notes = [late && NOT_THERE_YET, isHeldBack && SEND_ONCE_ONLINE].filter((note) => note !== false);
+  // Said only once it lasts: the rows below would otherwise move with each short break of the connection.
+  const isWaiting = useConnectionWait() && isHeldBack;
+  const notes = [late && NOT_THERE_YET, isWaiting && SEND_ONCE_ONLINE].filter((note) => note !== false);
   if (typeof hint === 'string') notes.push(hint);
   else if (notes.length === 0) notes.push(hint(chosen));
   return (

@@ -57,7 +57,7 @@ function AiAccessSection() {
   );
 }
 
-/** `tokens` is null while there is no list of the current connection. */
+/** `tokens` is null while there is no list. */
 function aiAccessSummary(tokens: readonly AiToken[] | null): string {
   if (!tokens) return 'Tokens for AI tools that message your friends as you';
   return tokens.length === 0 ? 'No AI tool can send messages for you' : plural(tokens.length, 'token');
@@ -69,10 +69,8 @@ export const aiAccessPage: SettingsPage = {
   title: 'AI access',
   words: 'token bot assistant claude',
   isOffered: hasAi,
-  summary({ phone: { gateway } }) {
-    const { aiTokens, aiTokensFresh } = gateway.ai;
-    return aiAccessSummary(gateway.authed && aiTokensFresh ? aiTokens : null);
-  },
+  // A list from before stays: without it, the rows below would move with each short break of the connection.
+  summary: ({ phone: { gateway } }) => aiAccessSummary(gateway.ai.aiTokens),
   contents: [],
   Body: AiAccessSection,
 };

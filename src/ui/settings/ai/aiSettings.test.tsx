@@ -9,6 +9,7 @@ import { createFakeClock } from '../../../platform/doubles/clock';
 import { useStore } from '../../../state/hooks/useStore';
 import { AI_ACTIVITY_CLEAR } from '../../../vocabulary/aiTexts';
 import type { Friend } from '../../../vocabulary/people/people';
+import { ConnectionWaitContext } from '../../controls/connectionWait';
 import { createSettings } from '../settings';
 import { SettingsContext } from '../useSettings';
 import { AiAccessPanel } from './AiAccessPanel';
@@ -106,11 +107,15 @@ test('a decision about a friend’s AI tells the server which state the screen s
       { ...permission, fromUserId: 'gone', state: 'allowed' },
     ],
   });
-  await render(
-    <SettingsContext value={createSettings(phone)}>
-      <AiPrivacySection />
-    </SettingsContext>,
+  const settings = createSettings(phone);
+  const section = (isWaiting: boolean) => (
+    <ConnectionWaitContext value={isWaiting}>
+      <SettingsContext value={settings}>
+        <AiPrivacySection />
+      </SettingsContext>
+    </ConnectionWaitContext>
   );
+  const { rerender } = await render(section(false));
   const ann = page.getByRole('switch', { name: 'AI messages from Ann' });
   await ann.click();
   await expect.element(ann).toHaveAttribute('aria-busy', 'true');
@@ -130,6 +135,9 @@ test('a decision about a friend’s AI tells the server which state the screen s
   await cleo.click();
   await expect.element(cleo).not.toBeChecked();
   await expect.element(cleo).toBeDisabled();
+  // A line that comes and goes with each short break would move all friends below it.
+  expect(cleo.element()).not.toHaveAccessibleDescription(/^Waiting for the connection/);
+  await rerender(section(true));
   await expect.element(cleo).toHaveAccessibleDescription(/^Waiting for the connection/);
   await expect.element(button('Allow AI messages from Ben')).toBeDisabled();
   expect(await phone.holdsUnheard()).toBe(true);

@@ -126,8 +126,9 @@ function DevicesSection() {
 export const devicesPage: SettingsPage = {
   title: 'Signed-in devices',
   words: 'sessions logins sign out revoke',
-  // A list from before is renewed a moment later; without it, the line would change each time the settings open.
-  summary: ({ phone: { gateway } }) => devicesSummary(gateway.authed ? gateway.sessions.sessions : null),
+  // A list from before is renewed a moment later; without it, the line would change each time the settings open, and
+  // with each short break of the connection.
+  summary: ({ phone: { gateway } }) => devicesSummary(gateway.sessions.sessions),
   contents: [],
   Body: DevicesSection,
 };
