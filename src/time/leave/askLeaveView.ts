@@ -166,7 +166,8 @@ export function askLeaveView(form: LeaveForm, t: MyTimeView, { sending = false, 
   const { from, to } = form;
   const typeId = shownTypeId(form, t);
   const typesKnown = t.types !== undefined;
-  const ready = typesKnown && t.scheduleFrom !== undefined && t.requestsReady;
+  const isPriceable = typesKnown && t.scheduleFrom !== undefined && t.mine !== undefined;
+  const ready = isPriceable && t.requestsReady;
   const { scheduleFrom } = t.self;
   const span = from && to ? { fromDay: from, toDay: to } : undefined;
   const part = shownHours(form, t);
@@ -222,13 +223,14 @@ export function askLeaveView(form: LeaveForm, t: MyTimeView, { sending = false, 
       !hoursMissing &&
       minutes !== undefined,
     sending,
-    strip: span && ready ? t.daysOf(from, to) : [],
+    // These stay while the requests are read again after a reconnect: the note below them would move otherwise.
+    strip: span && isPriceable ? t.daysOf(from, to) : [],
     deducts,
     offerPot: charge.offerPot,
     carriedMinutes: charge.carriedMinutes,
     /** Why the form can't be sent as it is; empty if it can. */
     live,
-    preview: span && ready && !hoursMissing && isAllowed ? previewOf(form, t, priced, charge) : null,
+    preview: span && isPriceable && !hoursMissing && isAllowed ? previewOf(form, t, priced, charge) : null,
     /** The text beside the send button: who will decide, or why the request can't be sent now. */
     route: online ? route : HOURS_OFFLINE,
   };
