@@ -1,7 +1,7 @@
 import type { Locator, Page } from 'playwright-core';
 import { expect, shown, test } from './harness';
 import { stopsOf } from './screenReader';
-import { button, field, open, tab } from './steps';
+import { back, button, field, open, tab } from './steps';
 
 /** How a screen reader presses a button: the button has the focus then, unlike under a finger. */
 const press = (what: Locator) =>
@@ -73,7 +73,9 @@ const beyondSides = (page: Page): Promise<string[]> =>
 test('the app follows the letter size of the phone, and twice as large letters push nothing off the screen', async ({
   flow,
 }) => {
-  const ada = await flow.signedIn('ada');
+  const ada = await flow.signedIn('ada', {
+    expected: [/WebSocket connection to .* failed/, /ERR_CONNECTION_REFUSED/],
+  });
   const heights = async () =>
     Promise.all(['Ben', 'B'].map(async (text) => (await shown(ada, text).boundingBox())!.height));
   const [name = 0, initial] = await heights();
@@ -87,6 +89,18 @@ test('the app follows the letter size of the phone, and twice as large letters p
     await tab(ada, place).click();
     expect(await beyondSides(ada)).toEqual([]);
   }
+  const top = async () => (await shown(ada, 'Ben').boundingBox())!.y;
+  const headerOfGroup = async () => {
+    await open(ada, 'Weekend hike');
+    const { height } = (await ada.getByTestId('thread-title').boundingBox())!;
+    await back(ada);
+    return height;
+  };
+  const atRest = [await top(), await headerOfGroup()];
+  await flow.outage(async () => {
+    await ada.getByText('Waiting for connection…').filter({ visible: true }).first().waitFor();
+    expect([await top(), await headerOfGroup()]).toEqual(atRest);
+  });
   await open(ada, 'Ben');
   await field(ada).fill('Some words');
   await button(ada, 'Show formatting').waitFor();

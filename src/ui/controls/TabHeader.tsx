@@ -32,6 +32,11 @@ export function TabHeader({ title, children }: TabHeaderProps) {
   );
 }
 
+/** With letters of the usual size as high as a button, so that the titles of all tabs stand at the same place. */
+const TAB_LINES: object = {
+  minHeight: 'calc(28px * min(1.5, var(--letters, 1)) + 14px * var(--letters, 1) - 6px)',
+};
+
 const styles = createStyles({
   header: {
     flexDirection: 'row',
@@ -40,8 +45,7 @@ const styles = createStyles({
     paddingHorizontal: space.lg,
     paddingBottom: space.sm,
   },
-  // As high as a button, so that the titles of all tabs stand at the same place.
-  texts: { flex: 1, minWidth: 0, minHeight: 36, justifyContent: 'center' },
+  texts: { flex: 1, minWidth: 0, ...TAB_LINES, justifyContent: 'center' },
   title: { color: colors.text, fontSize: 24, fontWeight: '700' },
   /** Reaches into the space below, as everything there would move otherwise. */
   wait: { marginBottom: -6 },

@@ -10,6 +10,9 @@ export const ConnectionWaitContext = createContext(false);
 
 export const useConnectionWait = (): boolean => useContext(ConnectionWaitContext);
 
+/** Room for a header's title and its second line: with large letters, everything below would otherwise move. */
+export const BOTH_LINES: object = { minHeight: 'calc(34px * var(--letters, 1))', justifyContent: 'center' };
+
 /** The second line of a header while the app waits for the connection. */
 export function ConnectionWaitLine() {
   return useConnectionWait() ? <WaitLine /> : null;

@@ -2,6 +2,7 @@ import { memo, type ReactNode, useEffect } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { announce } from '../../platform/screen/announce';
 import { unseenInPlace } from '../browserProps';
+import { BOTH_LINES } from '../controls/connectionWait';
 import { HitArea } from '../controls/HitArea';
 import { IconButton } from '../controls/IconButton';
 import { createStyles } from '../createStyles';
@@ -112,7 +113,7 @@ const styles = createStyles({
     gap: 10,
   },
   pressed: { opacity: 0.7 },
-  texts: { flex: 1, minWidth: 0 },
+  texts: { flex: 1, minWidth: 0, ...BOTH_LINES },
   titleLine: { flexDirection: 'row', alignItems: 'center', gap: 6 },
   title: { flexShrink: 1, color: colors.text, fontSize: 17, fontWeight: '700' },
 });

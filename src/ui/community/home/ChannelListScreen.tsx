@@ -11,7 +11,7 @@ import type {
 import { isCompanyCommunity } from '../../../vocabulary/community/communityKinds';
 import { hasPerm, type MyPerms, PERM, resolveMask } from '../../../vocabulary/community/permissions';
 import { column } from '../../column';
-import { ConnectionWaitLine } from '../../controls/connectionWait';
+import { BOTH_LINES, ConnectionWaitLine } from '../../controls/connectionWait';
 import { useKeptPlace } from '../../controls/keptPlace';
 import { CountBadge } from '../../controls/listWidgets';
 import { createStyles } from '../../createStyles';
@@ -224,7 +224,7 @@ const styles = createStyles({
     borderBottomWidth: StyleSheet.hairlineWidth,
     borderBottomColor: colors.border,
   },
-  texts: { flex: 1, minWidth: 0 },
+  texts: { flex: 1, minWidth: 0, ...BOTH_LINES },
   name: { color: colors.text, fontSize: 17, fontWeight: '700' },
   // On the left, the list of communities is in the way.
   scroller: { marginLeft: 0, paddingLeft: 0 },

@@ -102,12 +102,14 @@ export function SecretContactRow({ userId, name, secret }: SecretContactRowProps
   );
 }
 
+/** Kept for the texts and a button, as everything below would otherwise move once the safety number is known. */
+const ROOM: object = {
+  minHeight: `calc(${3 * 17}px * var(--letters, 1) + ${2 * 2 + space.sm + touch.min}px)`,
+};
+
 const styles = createStyles({
   row: { flexDirection: 'row', gap: space.md },
-  /**
-   * Keeps the room of two lines and a button, as everything below would otherwise move once the safety number is known.
-   */
-  texts: { flex: 1, minWidth: 0, minHeight: 3 * 17 + 2 * 2 + space.sm + touch.min, gap: 2 },
+  texts: { flex: 1, minWidth: 0, ...ROOM, gap: 2 },
   label: { color: colors.text, fontSize: typeScale.body, fontWeight: '600' },
   detail: { color: colors.textFaint, fontSize: typeScale.meta, lineHeight: 17 },
   actions: { flexDirection: 'row', flexWrap: 'wrap', gap: space.sm, paddingTop: space.sm },
