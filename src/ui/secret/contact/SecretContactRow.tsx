@@ -48,7 +48,11 @@ export function SecretContactRow({ userId, name, secret }: SecretContactRowProps
   const [busy, setBusy] = useState(false);
   /** Set while the sheet for comparing safety numbers is open. */
   const [verifying, setVerifying] = useState<{ readonly isNew: boolean }>();
-  const text = isActive ? textOf(state.contacts.get(userId) ?? UNKNOWN) : undefined;
+  const now = state.contacts.get(userId) ?? UNKNOWN;
+  // What is known stays while the server is asked again: with large letters, the rows below would otherwise move.
+  const [known, setKnown] = useState(now);
+  if (now.state !== 'loading' && now !== known) setKnown(now);
+  const text = isActive ? textOf(known) : undefined;
   if (!text) return null;
 
   const does: Readonly<Record<ActionKind, () => Promise<void> | void>> = {

@@ -63,12 +63,18 @@ test('nothing below the safety number moves when it is known, also on a narrow p
   expect(whole.clientHeight).toBe(height);
 });
 
-test('a friend’s safety number is requested again after a reconnection', async () => {
+test('a friend’s safety number is requested again after a reconnection, and what is known stays meanwhile', async () => {
   const { asked, set } = await show({ vault: CERTIFIED, claimed: true });
   await expect.element(page.getByText('Checking…')).toBeVisible();
+  const pin = { verified: true } as RosterPin;
+  set({ contacts: new Map([['ann', { state: 'refused', pin, reason: 'rate-limited' }]]) });
+  await expect.element(page.getByText(/^Too many lookups/)).toBeVisible();
   asked.length = 0;
-  set({ claimed: false });
+  set({ claimed: false, contacts: new Map([['ann', { state: 'loading', pin }]]) });
   await expect.poll(() => asked).toContainEqual(['contacts.fetch', 'ann']);
+  await expect.element(page.getByText(/^Too many lookups/)).toBeVisible();
+  set(contacts('ok', pin));
+  await expect.element(button('Unverify')).toBeVisible();
 });
 
 test('a phone without keys leads to the secret chat and says nothing of safety numbers', async () => {
