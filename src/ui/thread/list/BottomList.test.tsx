@@ -21,8 +21,8 @@ const painted = () => new Promise((done) => requestAnimationFrame(() => setTimeo
 async function open(rows: readonly Line[]) {
   const handle: { current: BottomListHandle | null } = { current: null };
   const onNearStart = vi.fn();
-  const screen = (shown: readonly Line[], height = 600) => (
-    <div style={{ display: 'flex', flexDirection: 'column', height, width: 300 }}>
+  const screen = (shown: readonly Line[], height = 600, width = 300) => (
+    <div style={{ display: 'flex', flexDirection: 'column', height, width }}>
       <BottomList
         ref={handle}
         rows={shown}
@@ -51,8 +51,8 @@ async function open(rows: readonly Line[]) {
     scroller,
     settle,
     drawn: () => scroller.querySelectorAll('[data-testid]').length,
-    show: async (next: readonly Line[], height?: number) => {
-      await view.rerender(screen(next, height));
+    show: async (next: readonly Line[], height?: number, width?: number) => {
+      await view.rerender(screen(next, height, width));
       await settle();
     },
     /** Scrolls like a finger, one step each frame. */
@@ -164,6 +164,30 @@ test('the start stays in view while the view shrinks and grows', async () => {
     await list.show(rows, height);
     expect(list.topOf('r0')).toBeCloseTo(before, -0.5);
   }
+});
+
+test('what is read in the middle stays there while the screen is turned, and back', async () => {
+  const rows = lines(0, 200);
+  const list = await open(rows);
+  await list.scrollBy(-4000);
+  const seen = list.inView();
+  const before = list.topOf(seen)!;
+  await list.show(rows, 200, 700);
+  expect(list.inView()).toBe(seen);
+  // The keyboard opens a moment later.
+  await list.show(rows, 60, 700);
+  await list.show(rows);
+  expect(list.topOf(seen)).toBeCloseTo(before, -0.5);
+});
+
+test('what is read doesn’t creep away while the edge of the window is dragged', async () => {
+  const rows = Array.from({ length: 200 }, (_, id) => line(id, 120.4));
+  const list = await open(rows);
+  await list.scrollBy(-4000);
+  const seen = list.inView();
+  const before = list.topOf(seen)!;
+  for (let width = 301; width <= 340; width++) await list.show(rows, 600, width);
+  expect(list.topOf(seen)).toBeCloseTo(before, -0.5);
 });
 
 test('a few rows stand at the bottom, and the list asks for more by itself', async () => {

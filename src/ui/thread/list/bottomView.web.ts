@@ -38,8 +38,13 @@ export class BottomView<Row> {
   private readonly observer = new ResizeObserver((entries) => this.onSizes(entries));
 
   private atEnd = true;
-  /** A row in view, and its distance from the top of the view, which has to stay the same while other rows change. */
-  private anchor: { readonly key: string; readonly top: number } | null = null;
+  /**
+   * A row in view, and its distance from the top of the view, which has to stay the same while other rows change.
+   * `read` is how far below the row's top the middle of the view was after the last scroll.
+   */
+  private anchor: { readonly key: string; readonly top: number; readonly read: number } | null = null;
+  /** Width of the view for which the anchor holds. */
+  private width = 0;
   /** Scroll position at which the anchor was noted. */
   private anchoredAt = 0;
   /** Key of a row to scroll to the middle as soon as it is drawn. */
@@ -111,6 +116,7 @@ export class BottomView<Row> {
   settle = (): void => {
     const view = this.view.current;
     if (!view) return;
+    if (view.clientHeight > 0 && view.clientWidth !== this.width) this.turn(view);
     const target = this.target === null ? undefined : this.items.get(this.target);
     if (target) {
       this.target = null;
@@ -134,7 +140,7 @@ export class BottomView<Row> {
       const reached = item ? this.topOf(item) : wanted;
       // Browsers scroll by whole pixels. If the anchor took over the remainder, it would add up with each new row.
       const isThere = Math.abs(reached - wanted) < 1;
-      this.anchor = item ? { key, top: isThere ? wanted : reached } : null;
+      this.anchor = item ? { ...this.anchor, top: isThere ? wanted : reached } : null;
     }
     this.anchoredAt = view.scrollTop;
     // A jump ended where nothing was drawn yet, or the row of the anchor has gone.
@@ -149,7 +155,7 @@ export class BottomView<Row> {
     if (item && this.isShown) {
       // From here on, the list keeps its place by this row, and not by its end.
       this.atEnd = false;
-      this.anchor = { key, top: this.topOf(item) };
+      this.anchor = { key, top: this.topOf(item), read: item.offsetHeight / 2 };
       this.anchoredAt = this.view.current?.scrollTop ?? 0;
       item.scrollIntoView({ block: 'center', behavior: reduceMotion() ? 'instant' : 'smooth' });
       return true;
@@ -223,14 +229,25 @@ export class BottomView<Row> {
   private onSizes(entries: readonly ResizeObserverEntry[]): void {
     // While the list is hidden, its rows have no heights.
     if (!this.view.current?.clientHeight) return;
+    this.isShown = true;
+    // Needs the sizes from before, if the width has changed.
+    this.settle();
     for (const { target, borderBoxSize } of entries) {
       const key = (target as HTMLElement).dataset.row;
       const size = borderBoxSize[0]?.blockSize;
       if (key !== undefined && size !== undefined && target.isConnected) this.sizes.set(key, size);
     }
-    this.isShown = true;
-    this.settle();
     if (this.fill()) this.redraw();
+  }
+
+  /** In another width, all texts wrap anew and nothing can stand still. What is read in the middle stays there. */
+  private turn(view: HTMLElement): void {
+    this.width = view.clientWidth;
+    const item = this.anchor && this.items.get(this.anchor.key);
+    if (!this.anchor || !item) return;
+    // `offsetHeight` is rounded, which would add up while the edge of a window is dragged.
+    const read = (this.anchor.read * item.getBoundingClientRect().height) / this.sizes.of(this.anchor.key);
+    this.anchor = { ...this.anchor, top: view.clientHeight / 2 - read, read };
   }
 
   /** Adds the rows that have come near the view. Returns whether there is anything new to draw. */
@@ -259,7 +276,7 @@ export class BottomView<Row> {
     for (const [key, item] of this.items) {
       const top = this.topOf(item);
       if (top > middle || top + item.offsetHeight <= middle) continue;
-      this.anchor = { key, top };
+      this.anchor = { key, top, read: middle - top };
       return;
     }
   }
