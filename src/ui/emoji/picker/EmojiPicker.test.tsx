@@ -100,6 +100,15 @@ test('the search above the keyboard keeps the focus while emoji are picked', asy
   await expect.element(input).toHaveFocus();
 });
 
+test('the search above the keyboard takes one line on a phone on its side, and fits a very narrow screen', async () => {
+  onTestFinished(() => page.viewport(414, 896));
+  await render(<EmojiSearchStrip onPick={() => {}} onBack={() => {}} />);
+  await page.viewport(915, 190);
+  expect(page.getByTestId('emoji-search-strip').element().clientHeight).toBeLessThan(70);
+  await page.viewport(206, 457);
+  expect(page.getByTestId('emoji-search-back').element().getBoundingClientRect().left).toBeGreaterThan(0);
+});
+
 test('on a narrow screen the tabs take two lines instead of overlapping', async () => {
   await page.viewport(206, 457);
   onTestFinished(() => page.viewport(414, 896));

@@ -25,7 +25,7 @@ interface EmojiSearchStripProps {
   readonly onBack: () => void;
 }
 
-/** One line of emoji and a search field, for the little room above the keyboard. */
+/** A line of emoji and a search field, for the little room above the keyboard. In a wide window they share one line. */
 export function EmojiSearchStrip({ onPick, onBack }: EmojiSearchStripProps) {
   const catalogue = useEmojiCatalogue();
   const tone = useStore(skinToneStore);
@@ -39,7 +39,7 @@ export function EmojiSearchStrip({ onPick, onBack }: EmojiSearchStripProps) {
   );
   return (
     <View testID="emoji-search-strip" style={styles.strip}>
-      <View style={styles.line}>
+      <View style={[styles.half, styles.line]}>
         {row && row.entries.length > 0 && (
           // Each search gets a new scroller, which starts at the best result.
           <BarScroller key={search} label={spokenRow(row)}>
@@ -52,7 +52,7 @@ export function EmojiSearchStrip({ onPick, onBack }: EmojiSearchStripProps) {
           {row?.entries.length === 0 && 'No emoji found.'}
         </Text>
       </View>
-      <View style={styles.search}>
+      <View style={[styles.half, styles.search]}>
         <IconButton
           name="back"
           variant="plain"
@@ -76,7 +76,15 @@ export function EmojiSearchStrip({ onPick, onBack }: EmojiSearchStripProps) {
 }
 
 const styles = createStyles({
-  strip: { paddingHorizontal: space.sm, paddingBottom: space.sm, gap: space.xs, backgroundColor: colors.bg },
+  strip: {
+    flexDirection: 'row-reverse',
+    flexWrap: 'wrap',
+    paddingHorizontal: space.sm,
+    paddingBottom: space.sm,
+    gap: space.xs,
+    backgroundColor: colors.bg,
+  },
+  half: { flexGrow: 1, flexShrink: 1, flexBasis: 300 },
   line: { height: CELL_SIZE, justifyContent: 'center' },
   nothing: { textAlign: 'center', color: colors.textDim, fontSize: typeScale.bodyLg },
   search: { flexDirection: 'row', alignItems: 'center', gap: space.xs },
