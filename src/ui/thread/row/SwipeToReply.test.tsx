@@ -46,6 +46,16 @@ const Thread = ({ reply }: { reply?: () => void }) => (
   </ScrollView>
 );
 
+async function openThread(message?: Parameters<typeof sampleMessage>[1]) {
+  const messages = [sampleMessage(1, { body: 'Hello', fromUserId: 'ann', replyTo: undefined, ...message })];
+  await render(
+    <div style={{ display: 'flex', height: 800, width: 400 }}>
+      <ThreadScreen conversation={sampleConversation({ history: { messages } })} onBack={() => {}} />
+    </div>,
+  );
+  await expect.element(page.getByText('Hello')).toBeInViewport();
+}
+
 const shiftOfRow = () => {
   const row = page.getByText('Hello').element().parentElement!;
   return new DOMMatrix(getComputedStyle(row).transform).m41;
@@ -82,15 +92,19 @@ test.each([
   ['can be read', undefined, true],
   ['is shut', { unopened: 'muted' }, false],
 ] as const)('a secret message that %s', async (_, sealed, isAnswered) => {
-  const messages = [sampleMessage(1, { body: 'Hello', fromUserId: 'ann', sealed, replyTo: undefined })];
-  await render(
-    <div style={{ display: 'flex', height: 800, width: 400 }}>
-      <ThreadScreen conversation={sampleConversation({ history: { messages } })} onBack={() => {}} />
-    </div>,
-  );
-  await expect.element(page.getByText('Hello')).toBeInViewport();
+  await openThread({ sealed });
   await (await drag([20, 0], [100, 0])).release();
   await expect.poll(() => page.getByText(/^Replying to/).elements().length > 0).toBe(isAnswered);
+});
+
+test('a finger that was held until the actions opened starts no reply', async () => {
+  await openThread();
+  const { move, release } = await drag();
+  await expect.element(page.getByRole('dialog', { name: 'Message actions' })).toBeVisible();
+  await move([20, 0], [100, 0]);
+  await release();
+  expect(pulse).not.toHaveBeenCalled();
+  expect(page.getByText(/^Replying to/).elements()).toEqual([]);
 });
 
 test('scrolling back a long line of code does not pull the row, not even past its beginning', async () => {

@@ -5,6 +5,7 @@ import { pulse } from '../../../platform/vibration';
 import { useLatest } from '../../../state/hooks/useLatest';
 import { createStyles } from '../../createStyles';
 import { Icon } from '../../Icon';
+import { screenIsCovered } from '../../overlays/openOverlays';
 import { colors } from '../../theme';
 import { NATIVE_DRIVER } from '../nativeDriver';
 
@@ -63,7 +64,8 @@ export function SwipeToReply({ onReply, children }: SwipeToReplyProps) {
       },
       onMoveShouldSetPanResponder: (event, { dx, dy }) => {
         before = dx;
-        const mayReply = latestOnReply.current !== undefined && !scrolls;
+        // A finger that was held has opened the actions of the message, which cover the screen.
+        const mayReply = latestOnReply.current !== undefined && !scrolls && !screenIsCovered.get();
         return mayReply && !byMouse(event) && claimsSwipe(dx, dy);
       },
       onPanResponderTerminationRequest: () => false,
