@@ -59,9 +59,12 @@ test('a recording ends when the phone is turned, and leaves out the picture that
   // The first one holds no picture yet.
   for (let pieces = 0; pieces < 3; pieces++) await nextPiece(recorder);
   Object.assign(canvas, { width: 240, height: 320 });
-  // The phone tells of the turn before the recording takes another piece.
-  const turn = () => screen.orientation.dispatchEvent(new Event('change'));
-  recorder.addEventListener('dataavailable', turn, { capture: true, once: true });
+  // The phone tells of the turn before the recording takes another piece: a listener added here would run after it.
+  const take = recorder.ondataavailable!;
+  recorder.ondataavailable = (piece) => {
+    screen.orientation.dispatchEvent(new Event('change'));
+    take.call(recorder, piece);
+  };
   const player = document.createElement('video');
   player.muted = true;
   player.src = URL.createObjectURL(await recording.video);
