@@ -97,6 +97,13 @@ test('a message takes the picked attachments along, shows its progress, and retu
   const album = page.getByTestId('uploading-album').element().firstElementChild!;
   const shapes = [...album.children].map((item) => item.clientWidth / item.clientHeight);
   expect(shapes).toEqual([expect.closeTo(4 / 3, 1), expect.closeTo(16 / 9, 1)]);
+  // Over an open keyboard, what is written meanwhile would otherwise be out of view.
+  await page.viewport(412, 480);
+  expect(album.parentElement!.clientHeight).toBe(album.clientHeight);
+  const answer = { ...question, id: '2', ts: Date.now() + 1000 };
+  conversation.set({ history: { messages: [question, answer] } });
+  await vi.waitFor(() => expect(album.parentElement!.clientHeight).toBe(170));
+  await page.viewport(412, 915);
 
   await field.fill('More soon');
   await page.getByTestId('composer-send').click();

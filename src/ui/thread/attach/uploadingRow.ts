@@ -21,7 +21,7 @@ export function uploadingThreadRow(
     status: 'sending',
     label: uploadLabel(null, stopping),
     retryable: false,
-    upload: { items, stopping },
+    upload: { items, stopping, lastTs },
   };
 }
 

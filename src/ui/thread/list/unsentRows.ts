@@ -30,7 +30,12 @@ export interface PendingThreadRow {
   readonly canTakeBack?: boolean;
   readonly attachments?: readonly Attachment[];
   /** Set while the media are being uploaded. The server doesn't know of the message yet. */
-  readonly upload?: { readonly items: readonly SendPreviewItem[]; readonly stopping: boolean };
+  readonly upload?: {
+    readonly items: readonly SendPreviewItem[];
+    readonly stopping: boolean;
+    /** The latest time among the thread's other rows. */
+    readonly lastTs: number;
+  };
 }
 
 const listOf = <T>(value: unknown): readonly T[] | undefined =>

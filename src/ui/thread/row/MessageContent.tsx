@@ -31,7 +31,7 @@ export function MessageContent(props: MessageContentProps) {
   const text = (
     <MessageMarkdown body={shownBody(message)} mentions={mentions} selfId={selfUserId} mine={mine} />
   );
-  const album = upload ? <UploadingAlbum items={upload.items} /> : <MediaAlbum {...props} />;
+  const album = upload ? <UploadingAlbum {...upload} /> : <MediaAlbum {...props} />;
   switch (content.kind) {
     case 'unopened':
       return (
