@@ -11,6 +11,7 @@ import {
   seesPictures,
   test,
 } from './callers';
+import { fingerOn } from './finger';
 import { expect, shown } from './harness';
 import { button, open, tab } from './steps';
 
@@ -38,6 +39,13 @@ describe('calls', () => {
       await expect.poll(() => cameraOf(ada)).toBe(name);
     }
     await seesPictures(ben);
+
+    const scale = () => ada.evaluate(() => visualViewport!.scale);
+    await button(ada, 'Ben').click();
+    await (await fingerOn(ada)).spread(button(ada, 'Ben, full screen'));
+    await expect.poll(scale).toBeGreaterThan(1);
+    await ada.keyboard.press('Escape');
+    await expect.poll(scale).toBe(1);
 
     await ben.goBack();
     await tab(ben, 'Friends').click();

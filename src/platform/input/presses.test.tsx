@@ -1,4 +1,7 @@
-import { afterEach, expect, test } from 'vitest';
+import { Pressable } from 'react-native';
+import { afterEach, expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
 
 afterEach(() => document.body.replaceChildren());
 
@@ -41,3 +44,25 @@ test.each(['touch', 'mouse'])(
     expect(dispatch(50, { pointerdown: tapped + 100, click: tapped + 900 })).toEqual([]);
   },
 );
+
+test('fingers by which the browser enlarges the page, or moves the enlarged one, no longer press anything', async () => {
+  const [onPressIn, onPressOut] = [vi.fn(), vi.fn()];
+  await render(<Pressable role="button" onPressIn={onPressIn} onPressOut={onPressOut} />);
+  const target = page.getByRole('button').element();
+  const touches = [new Touch({ identifier: 0, target })];
+  const point = (kind: string) => target.dispatchEvent(new PointerEvent(kind, { bubbles: true }));
+  const touch = (kind: string) =>
+    target.dispatchEvent(new TouchEvent(kind, { bubbles: true, touches, changedTouches: touches }));
+  const presses = () => [onPressIn, onPressOut].map(({ mock }) => mock.calls.length);
+  point('pointerdown');
+  touch('touchstart');
+  await expect.poll(presses).toEqual([1, 0]);
+  point('pointercancel');
+  await expect.poll(presses).toEqual([1, 1]);
+
+  vi.spyOn(visualViewport!, 'scale', 'get').mockReturnValue(2);
+  touch('touchstart');
+  await expect.poll(presses).toEqual([2, 1]);
+  touch('touchmove');
+  await expect.poll(presses).toEqual([2, 2]);
+});

@@ -1,5 +1,6 @@
 // Decides what a press is meant for. The screen may change while the finger is on its way, and a busy phone handles the
 // press late.
+import { isEnlarged } from '../screen/pinchZoom';
 
 /** How long a finger takes to reach the screen. It is meant for what was there when it set out. */
 const ON_ITS_WAY_MS = 300;
@@ -103,6 +104,12 @@ function judge(event: MouseEvent): void {
   if (meant !== there) meant?.click();
 }
 
+/**
+ * To be called when the browser takes over the fingers, to scroll or to enlarge the page: only a scroll keeps
+ * react-native-web from taking them for a long press.
+ */
+const endPress = () => document.dispatchEvent(new Event('scroll'));
+
 /** Starts to judge presses. To be called once for the whole page, before any view appears. */
 export function watchPresses(): void {
   // Captured, so that this comes before all buttons, and because the end of scrolling doesn't bubble.
@@ -124,19 +131,22 @@ export function watchPresses(): void {
     isDragging = true;
     // The person sees what they drag as it is now.
     standings = [];
+    // The browser has the fingers. Where they move an enlarged page, no `pointercancel` comes for one that joins them.
+    if (isEnlarged() && ended > newest.began) endPress();
   });
   for (const kind of ['touchend', 'touchcancel'] as const) {
     hear(kind, () => {
       isDragging = false;
     });
   }
-  // The browser also scrolls by itself, to keep rows in place.
-  hear('scroll', () => {
-    isScrolling ||= isDragging;
+  // The browser also scrolls by itself, to keep rows in place, and the event of `endPress` scrolls nothing.
+  hear('scroll', ({ target }) => {
+    isScrolling ||= isDragging && target !== document;
   });
   hear('scrollend', () => {
     isScrolling = false;
   });
+  hear('pointercancel', endPress);
 }
 
 /** Has to be called just before each change of a view, given by its ref, that moves its buttons by itself. */

@@ -1,4 +1,7 @@
-const isEnlarged = () => (window.visualViewport?.scale ?? 1) > 1;
+const scale = () => window.visualViewport?.scale ?? 1;
+
+/** Fingers that make the page small again often stop just short of its usual size. */
+export const isEnlarged = () => scale() > 1.1;
 
 /**
  * For a window whose picture people may enlarge with two fingers, by which the browser enlarges the whole page. The
@@ -8,7 +11,7 @@ export function watchPinchZoom(): () => void {
   const wasEnlarged = isEnlarged();
   return () => {
     const viewport = document.querySelector<HTMLMetaElement>('meta[name="viewport"]');
-    if (!viewport || wasEnlarged || !isEnlarged()) return;
+    if (!viewport || wasEnlarged || scale() === 1) return;
     const { content } = viewport;
     // Chromium returns to the initial scale whenever that changes, even there and back at once. A new maximum doesn't
     // move it.

@@ -9,6 +9,7 @@ import {
 } from 'react-native';
 import type { CallTile } from '../../calls/callTiles';
 import { hasSeveralCameras } from '../../platform/capture/camera';
+import { isEnlarged, watchPinchZoom } from '../../platform/screen/pinchZoom';
 import { useIsForeground } from '../../state/hooks/useIsForeground';
 import { useLatest } from '../../state/hooks/useLatest';
 import { describedBy, heldByFinger, pressOnMenuKey } from '../browserProps';
@@ -125,6 +126,7 @@ export function CallStage({ tiles, fullTile, view, avatars, onFlipCamera }: Call
   const { note, aspectOf } = useFrameSizes();
   const { scroller, onScroll } = useScrollPlace(view, isFull);
   const canFlip = useSeveralCameras(tiles.some(({ isSelf }) => isSelf));
+  useEffect(() => (isFull ? watchPinchZoom() : undefined), [isFull]);
   const inset = isFull ? 0 : STAGE_PAD_X;
   const { rects, contentH } = stageLayout(
     { w: size.width - 2 * inset, h: size.height },
@@ -133,13 +135,7 @@ export function CallStage({ tiles, fullTile, view, avatars, onFlipCamera }: Call
   );
   return (
     <View style={styles.stage} onLayout={({ nativeEvent }) => measure(nativeEvent.layout)}>
-      <ScrollView
-        ref={scroller}
-        scrollEnabled={!isFull}
-        scrollEventThrottle={100}
-        onScroll={onScroll}
-        style={styles.scroll}
-      >
+      <ScrollView ref={scroller} scrollEventThrottle={100} onScroll={onScroll} style={styles.scroll}>
         <View style={[styles.content, { height: contentH, marginHorizontal: inset }]}>
           {tiles.map((tile) => {
             const rect = rects.get(tile.id);
@@ -182,7 +178,12 @@ function StageTile(props: StageTileProps) {
   const { id, userId, avatarId, stream, videoHidden = false, isSelf = false } = tile;
   const canHide = !isSelf && (stream !== null || videoHidden);
   const isBig = rect.w >= 120 && rect.h >= 90;
-  const openSheet = canHide ? () => view.setSheet(id) : undefined;
+  const openSheet = canHide
+    ? () => {
+        // A finger that rests on an enlarged video is about to move it, and the sheet would be off the screen.
+        if (!isEnlarged()) view.setSheet(id);
+      }
+    : undefined;
   const press = () => {
     if (full) view.toggleChrome();
     else if (stream) view.open(id);
