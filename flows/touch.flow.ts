@@ -77,17 +77,29 @@ test('after a tap beside a sheet has closed it, the page scrolls at once', async
   await expect.poll(placeOf).toBeLessThan(before);
 });
 
-test('a picture that two fingers have enlarged leaves the page in its usual size', async ({ flow }) => {
+test('a picture that two fingers have enlarged leaves the page and a call in their usual size', async ({
+  flow,
+}) => {
   const ada = await flow.signedIn('ada');
+  const ben = await flow.signedIn('ben', { permissions: ['microphone'] });
   const finger = await fingerOn(ada);
   const scale = () => ada.evaluate(() => visualViewport!.scale);
   await open(ada, 'Ben');
   await attach(ada, 'Photos & videos', [picture('Lake', 900, 600)]);
   await button(ada, 'Send').click();
-  await pictures(ada).click();
-  await finger.spread(ada.getByTestId('lightbox-stage'));
-  await expect.poll(scale).toBeGreaterThan(1);
+  const enlarge = async () => {
+    await pictures(ada).click();
+    await finger.spread(ada.getByTestId('lightbox-stage'));
+    await expect.poll(scale).toBeGreaterThan(1);
+  };
+  await enlarge();
   await button(ada, 'Close image').click();
+  await expect.poll(scale).toBe(1);
+
+  await enlarge();
+  await open(ben, 'Ada');
+  await button(ben, 'Call Ada').click();
+  await button(ada, 'Accept').waitFor();
   await expect.poll(scale).toBe(1);
 });
 

@@ -2,6 +2,7 @@ import { useEffect, useRef } from 'react';
 import { View } from 'react-native';
 import { usePhone } from '../../phone/usePhone';
 import { dialogs } from '../../platform/screen/dialogs';
+import { endPinchZoom } from '../../platform/screen/pinchZoom';
 import { useStore } from '../../state/hooks/useStore';
 import { lazyCode } from '../../state/lazyCode';
 import { LazyScreen } from '../controls/LazyScreen';
@@ -35,6 +36,11 @@ export function CallWindow({ shown, view, leave, leaveApp }: CallWindowProps) {
   const { top } = useSafeInsets();
   // Hides the questions that are open in the app until this window closes.
   useEffect(() => dialogs.putAside(), []);
+  // If a picture in the app is enlarged, the buttons would be off the screen. Afterwards, nothing stays enlarged.
+  useEffect(() => {
+    endPinchZoom();
+    return endPinchZoom;
+  }, []);
   // Loads the call screen while it still rings, so that whoever answers sees it at once.
   useEffect(() => void runningCall.load(), []);
   const face = useRef<View>(null);
