@@ -52,6 +52,19 @@ test('a window that hangs is left behind', async () => {
   expect(standings(hanging, next)).toEqual(['elsewhere', 'live']);
 });
 
+test('a window that the browser has loaded ahead loses patience only after it is opened', async () => {
+  const open = opener();
+  const [hanging, ahead] = [open(), open(10)];
+  await hanging.enter();
+  Object.defineProperty(document, 'prerendering', { configurable: true, value: true });
+  const entering = ahead.enter();
+  Reflect.deleteProperty(document, 'prerendering');
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect(ahead.get()).toBe('waiting');
+  document.dispatchEvent(new Event('prerenderingchange'));
+  await entering;
+});
+
 test('a window that is needed is left only for the one that insists, or when it is closed', async () => {
   const open = opener();
   const windows = [open(), open(), open()] as const;

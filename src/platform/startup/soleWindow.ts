@@ -118,7 +118,11 @@ export function createSoleWindow(name: string, locks: LockManager, patienceMs = 
   return {
     get: () => standing,
     subscribe: changes.add,
-    enter() {
+    async enter() {
+      // The browser may load the page before the person opens it. Until then it hears other windows, but can't answer.
+      if ('prerendering' in document && document.prerendering) {
+        await new Promise((open) => document.addEventListener('prerenderingchange', open));
+      }
       // A page that was left, and that the browser shows again, has lost its lock, its connection and its database.
       addEventListener('pageshow', ({ persisted }) => persisted && location.reload());
       const channel = new BroadcastChannel(name);
