@@ -84,6 +84,18 @@ test.for([
   },
 );
 
+test('a browser that may store nothing says so, instead of naming another window', async ({ flow }) => {
+  const beforeApp = () => {
+    const refuse = () => {
+      throw new DOMException('', 'SecurityError');
+    };
+    Object.defineProperty(window, 'localStorage', { get: refuse });
+    navigator.locks.request = async () => refuse();
+  };
+  const page = await flow.phone({ expected: [/./], beforeApp });
+  await page.getByText('This browser doesn’t let Rozerivu store anything.').waitFor();
+});
+
 test('a second window warns that a half-filled sign-up form starts again', async ({ flow }) => {
   const page = await flow.phone();
   await button(page, 'Create an account').click();

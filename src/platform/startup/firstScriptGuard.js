@@ -1,9 +1,13 @@
 // Part of the built page itself. While a host is being updated, the app's first script may be missing or incomplete, or
 // the host's page may come in its place: then the page loads again until the script is there.
 addEventListener('load', async () => {
-  // Loading again doesn't help a browser that lacks what the scripts use.
-  if (isTooOld()) {
-    document.body.textContent = 'This browser is too old for Rozerivu. Update it, or use another one.';
+  // Loading again doesn't help a browser that lacks or refuses what the scripts use.
+  const hindrance = isTooOld()
+    ? 'This browser is too old for Rozerivu. Update it, or use another one.'
+    : isStorageRefused() &&
+      'This browser doesn’t let Rozerivu store anything. Allow it in the browser’s settings, then load this page again.';
+  if (hindrance) {
+    document.body.textContent = hindrance;
     document.body.style.cssText = 'padding: 32px; color: #e7eaf3; font: 18px sans-serif';
     return;
   }
@@ -24,6 +28,16 @@ function isTooOld() {
   try {
     new RegExp(lookbehind);
     return !('toSorted' in []);
+  } catch {
+    return true;
+  }
+}
+
+/** Then the browser refuses databases and locks as well. */
+function isStorageRefused() {
+  try {
+    void localStorage;
+    return false;
   } catch {
     return true;
   }
