@@ -101,11 +101,17 @@ test('a key store that fails for a moment costs no message that was saved', asyn
   store.broken = true;
   await expect(shaky.openPersistedOutbox(ANN)).rejects.toThrow();
   await expect(shaky.openPersistedSecretOutbox(ANN)).rejects.toThrow();
+  // Who writes nothing has nothing to lose.
+  expect(shaky.notKept.get()).toBeNull();
   store.broken = false;
   shaky.savePersistedOutbox([entry('newer')]);
   shaky.savePersistedSecretOutbox(null);
   await settle();
+  expect(shaky.notKept.get()).toBe('unwritable');
   expect(await shaky.openPersistedOutbox(ANN)).toEqual([entry('kept')]);
+  shaky.savePersistedOutbox([entry('newer')]);
+  await settle();
+  expect(shaky.notKept.get()).toBeNull();
   // A stored list of secret messages that can't be replaced is deleted, or it would be sent again.
   const later = start();
   expect(await later.openPersistedSecretOutbox(ANN)).toEqual({ kept: true });

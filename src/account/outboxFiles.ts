@@ -181,7 +181,10 @@ export function createOutboxFiles(keyCell: StoreCell, documents: () => Folder): 
     holdsText = kept !== null,
     isCut = false,
   ): void {
-    if (file.owner === null) return;
+    if (file.owner === null) {
+      setNotKept(file, holdsText ? 'unwritable' : null);
+      return;
+    }
     const text = kept && `{"owner":${JSON.stringify(file.owner)},"kept":${kept()}}`;
     const number = ++file.writes;
     const isNewest = () => number === file.writes;
