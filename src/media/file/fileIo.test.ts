@@ -133,6 +133,19 @@ test('an upload survives a dead line and a busy server, but not a refusal or its
   expect(transfers.requests).toEqual([]);
 });
 
+test.each([
+  [3, 30],
+  [11, 120],
+])('an upload of %i MB may stand still for %i s until it begins again', async (megabytes, seconds) => {
+  const { io, until, faults, clock } = await start();
+  faults({ stallsAt: 1_000_000 });
+  const began = clock.now();
+  const file = new Blob([new Uint8Array(megabytes * 1_000_000)]);
+  expect(await until(io.putCipher(file, { url: URL, headers: {} }))).toBe(200);
+  const pause = 1;
+  expect((clock.now() - began) / 1000 - pause).toBeCloseTo(seconds, 0);
+});
+
 test('a file also goes up from browsers that can’t join signals, such as Safari 17.3', async () => {
   const { io, until } = await start();
   const join = vi.spyOn(AbortSignal, 'any').mockImplementation(() => {

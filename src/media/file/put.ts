@@ -4,6 +4,12 @@ import type { PutGrant, WorkOptions } from '../types';
 import { watchForStall } from './abortSignals';
 import { eachPercent } from './percent';
 
+/**
+ * How long a large upload may stand still: each attempt begins at the first byte, and after a tunnel, TCP takes up to two
+ * minutes until it tries again.
+ */
+const LARGE_STILL_MS = 120_000;
+const LARGE_BYTES = 10_000_000;
 /** How long the server may take to answer after the last byte: it may have to store the whole file first. */
 const ANSWER_MS = 60_000;
 /** Together longer than most tunnels, in which phones have no connection. */
@@ -29,6 +35,7 @@ export async function putFile(
 ): Promise<number> {
   let furthest = 0;
   const report = eachPercent(onProgress);
+  const stillMs = file.size > LARGE_BYTES ? LARGE_STILL_MS : undefined;
 
   const attempt = async () => {
     const stall = watchForStall(clock, signal);
@@ -37,7 +44,7 @@ export async function putFile(
         headers,
         signal: stall.signal,
         onProgress(sent, total) {
-          stall.moved(sent >= total ? ANSWER_MS : undefined);
+          stall.moved(sent >= total ? ANSWER_MS : stillMs);
           if (total > 0) furthest = Math.max(furthest, Math.min(1, sent / total));
           report(furthest);
         },
