@@ -113,10 +113,11 @@ test('two people write in secret, and read the same after a new start and on a p
   await readsAll(tablet);
 });
 
-async function toggleForwarding(page: Page, friend: string): Promise<void> {
+async function toggleForwarding(page: Page, friend: string, theirs: string): Promise<void> {
   const title = `Secret chat with ${friend}`;
   await button(page, `More for ${title}`).click();
   await button(page, title).click();
+  await shown(page, `${friend} ${theirs} forwarding out.`).waitFor();
   await page.getByRole('switch', { name: 'Allow forwarding out' }).click();
   await page.keyboard.press('Escape');
 }
@@ -126,8 +127,8 @@ test('a message leaves a secret chat only while both allow it', async ({ flow })
   const { ada, ben } = await startSecretChat(flow);
   await say(ada, 'bring the map');
   await open(ben, 'Ada Secret chat');
-  await toggleForwarding(ada, 'Ben');
-  await toggleForwarding(ben, 'Ada');
+  await toggleForwarding(ada, 'Ben', 'doesn’t allow');
+  await toggleForwarding(ben, 'Ada', 'allows');
   for (const who of ['Ada', 'You']) await shown(ben, `${who} allowed forwarding out of this chat.`).waitFor();
   const hike = button(ben, /^Group Weekend hike/);
   const forward = async () => {
@@ -141,7 +142,7 @@ test('a message leaves a secret chat only while both allow it', async ({ flow })
   await shown(ben, 'Forwarded to Weekend hike').waitFor();
 
   await forward();
-  await toggleForwarding(ada, 'Ben');
+  await toggleForwarding(ada, 'Ben', 'allows');
   await shown(ben, 'Ada stopped allowing forwarding out of this chat.').waitFor();
   await hike.click();
   await shown(ben, 'Ada doesn’t allow forwarding out.').waitFor();

@@ -697,6 +697,15 @@ test('a mistyped approval code is reported at once, and the run may still be ans
   expect(ada.identity.state.run).toMatchObject({ reason: 'timed-out', unanswered: true });
 });
 
+test('a new phone hears at once that the person has said no on the other one', async () => {
+  const ada = await people.settled('Ada');
+  const tablet = people.phone(ada.account);
+  ada.person.answer = async () => false;
+  await people.approve(ada, tablet);
+  await people.until('the phone says so', () => ada.identity.state.run?.phase === 'declined');
+  await people.until('the tablet says so', () => tablet.identity.state.run?.reason === 'aborted');
+});
+
 test('a phone that is never listed after its approval gives the key back and says so', async () => {
   const ada = await people.settled('Ada');
   const tablet = people.phone(ada.account);

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import { AuthField, AuthMessage, AuthPrimaryButton } from './widgets';
+import { AuthField, AuthHeading, AuthMessage, AuthPrimaryButton } from './widgets';
 
 /** What a screen reader was told since the start of the test. */
 function listen(): string[] {
@@ -31,6 +31,12 @@ test('a field is described by its problem while it has one, and announces it', a
   await expect.element(input).not.toHaveAttribute('type', 'password');
   await expect.element(page.getByText('Eight or more.')).not.toBeInTheDocument();
   await expect.poll(() => told).toEqual(['Too short.']);
+});
+
+test('a screen that takes the place of another one begins at its heading', async () => {
+  const screen = await render(<AuthHeading key="1" text="Sign in" />);
+  await screen.rerender(<AuthHeading key="2" text="Sign up" />);
+  await expect.element(page.getByRole('heading')).toHaveFocus();
 });
 
 test('a message is announced again only with a new number', async () => {

@@ -442,6 +442,8 @@ describe('channels', () => {
     sync.handle({ type: 'community-upsert', community: community('c', { channelRetentionDays: 1 }) });
     expect(chat().history.messages).toEqual([{ ...young, replyTo: { id: old.id, deleted: true } }]);
     expect([chat().pins.records, chat().history.hasMore]).toEqual([[], false]);
+    sync.handle({ type: 'channel-pruned', channelId: 'c1', before: now });
+    expect(chat().history.messages).toEqual([]);
   });
 });
 
