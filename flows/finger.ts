@@ -78,14 +78,14 @@ export async function fingerOn(page: Page) {
       }
       await up();
     },
-    /** Moves two fingers apart on something, by which the browser enlarges the page. */
+    /** Moves a finger away from the thumb, which rests on something: the browser enlarges the page. */
     async spread(what: Locator) {
       const { x, y } = await placeOf(what);
       const move = (type: 'touchStart' | 'touchMove', apart: number) =>
         screen.send('Input.dispatchTouchEvent', {
           type,
           touchPoints: [
-            { x: x - apart, y, id: 0 },
+            { x: x - 30, y, id: 0 },
             { x: x + apart, y, id: 1 },
           ],
         });

@@ -103,6 +103,18 @@ test('a picture that two fingers have enlarged leaves the page and a call in the
   await expect.poll(scale).toBe(1);
 });
 
+test('two fingers that enlarge a message start no reply to it', async ({ flow }) => {
+  const ada = await flow.signedIn('ada');
+  const finger = await fingerOn(ada);
+  await open(ada, 'Ben');
+  const message = shown(ada, 'Morning! Are we still on for lunch?');
+  // Until the conversation is drawn, only the hidden row that opened it has this text.
+  await message.waitFor();
+  await finger.spread(message);
+  await expect.poll(() => ada.evaluate(() => visualViewport!.scale)).toBeGreaterThan(1);
+  expect(await ada.getByText(/^Replying to/).count()).toBe(0);
+});
+
 test('a download that is pressed twice is not cancelled by the second press', async ({ flow }) => {
   const { mischief } = flow.server;
   mischief.slowDown('GET /media/down/:link', 1_000_000);

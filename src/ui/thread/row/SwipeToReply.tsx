@@ -46,7 +46,7 @@ export function SwipeToReply({ onReply, children }: SwipeToReplyProps) {
     let past = false;
     // The distance moved before the gesture was claimed. From there on, `dx` starts again at 0.
     let before = 0;
-    /** The finger scrolls back a long line of code, so the whole gesture pulls nothing. */
+    /** The finger scrolls back a long line of code, or enlarges the page with another one: the gesture pulls nothing. */
     let scrolls = false;
     const settle = () => {
       past = false;
@@ -62,8 +62,9 @@ export function SwipeToReply({ onReply, children }: SwipeToReplyProps) {
         scrolls = canPullBack(target);
         return false;
       },
-      onMoveShouldSetPanResponder: (event, { dx, dy }) => {
+      onMoveShouldSetPanResponder: (event, { dx, dy, numberActiveTouches }) => {
         before = dx;
+        scrolls ||= numberActiveTouches > 1;
         // A finger that was held has opened the actions of the message, which cover the screen.
         const mayReply = latestOnReply.current !== undefined && !scrolls && !screenIsCovered.get();
         return mayReply && !byMouse(event) && claimsSwipe(dx, dy);
