@@ -9,6 +9,7 @@ import { ServerContext } from '../serverContext';
 import { Avatar } from './Avatar';
 import { IconButton } from './IconButton';
 import { SettingsAction } from './settings/SettingsAction';
+import { SettingsItemRow } from './settings/SettingsItemRow';
 import { SettingsSegmented } from './settings/SettingsSegmented';
 import { SettingsToggle } from './settings/SettingsToggle';
 import { SettingsValue } from './settings/SettingsValue';
@@ -98,32 +99,37 @@ test('a value row responds to a long press only', async () => {
   expect(onLongPress).toHaveBeenCalledOnce();
 });
 
-test('a long value is cut before its label, and a long label leaves room for the value', async () => {
-  const long = 'Longer than any phone is wide '.repeat(4);
-  const boxOf = (text: string) =>
-    page.getByText(text, { exact: true }).first().element().getBoundingClientRect();
-  await render(
-    <div style={{ width: 320 }}>
-      <SettingsValue label="Device name" hint={long} value={'Long'.repeat(50)} />
-      <SettingsValue label={long} value="Off" />
-    </div>,
-  );
-  const label = boxOf('Device name');
-  expect(label.height).toBeLessThan(25);
-  expect(boxOf('Long'.repeat(50)).left).toBeGreaterThan(label.right);
-  const { left, right } = boxOf('Off');
-  expect([right <= 320, right - left > 15]).toEqual([true, true]);
-});
+test.each([{}, { valueTone: 'warn' }] as const)(
+  'a value is readable in full beside any label, with %o',
+  async (tone) => {
+    const long = 'Longer than any phone is wide '.repeat(4);
+    const state = 'Asked · waiting for an answer';
+    await render(
+      <div style={{ width: 320 }}>
+        <SettingsValue label="Dr. Katharina von Waldenburg" value={state} {...tone} />
+        <SettingsValue label={long} value="Off" {...tone} />
+      </div>,
+    );
+    for (const value of [state, 'Off']) {
+      const element = page.getByText(value, { exact: true }).element();
+      expect(element.scrollWidth).toBeLessThanOrEqual(element.clientWidth);
+      expect(element.getBoundingClientRect().right).toBeLessThanOrEqual(320);
+    }
+  },
+);
 
-test('a value shown as a chip is readable in full, however long the label is', async () => {
-  const state = 'Asked · waiting for an answer';
+test('a long word, such as an address, is broken and lies in its row in full', async () => {
+  const word = 'harbour.'.repeat(8);
   await render(
     <div style={{ width: 320 }}>
-      <SettingsValue label="Dr. Katharina von Waldenburg" value={state} valueTone="warn" />
+      <SettingsValue label="Server address" value={word} />
+      <SettingsItemRow title={word} />
     </div>,
   );
-  const { scrollWidth, clientWidth } = page.getByText(state).element();
-  expect(scrollWidth).toBeLessThanOrEqual(clientWidth);
+  for (const element of page.getByText(word).elements()) {
+    const { left, right } = element.getBoundingClientRect();
+    expect([left >= 0, right <= 320]).toEqual([true, true]);
+  }
 });
 
 test('a selected segment can be pressed again', async () => {

@@ -20,31 +20,19 @@ interface ItemRowAction {
 interface SettingsItemRowProps {
   lead?: ReactNode;
   title: string;
-  /** Doesn't cut the title off, for a sentence instead of a name. */
-  wholeTitle?: boolean;
   badge?: ReactNode;
   sub?: string;
   action?: ItemRowAction;
   testID?: string;
 }
 
-export function SettingsItemRow({
-  lead,
-  title,
-  wholeTitle = false,
-  badge,
-  sub,
-  action,
-  testID,
-}: SettingsItemRowProps) {
+export function SettingsItemRow({ lead, title, badge, sub, action, testID }: SettingsItemRowProps) {
   return (
     <View testID={testID} style={[rowStyles.row, styles.item]}>
       {lead}
       <View style={rowStyles.rowText}>
         <View style={styles.itemTitle}>
-          <Text numberOfLines={wholeTitle ? undefined : 1} style={[rowStyles.label, styles.itemName]}>
-            {title}
-          </Text>
+          <Text style={[rowStyles.label, styles.itemName]}>{title}</Text>
           {badge}
         </View>
         {sub ? <Text style={rowStyles.hint}>{sub}</Text> : null}
@@ -74,9 +62,10 @@ export function SettingsItemRow({
 
 const styles = createStyles({
   item: { minHeight: 56 },
-  itemTitle: { flexDirection: 'row', alignItems: 'center', gap: space.sm },
-  // The name is cut off long before the badge beside it.
-  itemName: { flexShrink: 10_000 },
+  // With large letters, the badge goes below the name, so that similar names can be told apart.
+  itemTitle: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', columnGap: space.sm },
+  // Breaks a long word, which would otherwise widen the row.
+  itemName: { maxWidth: '100%' },
   itemAction: { color: colors.accentText, fontSize: typeScale.bodyLg, fontWeight: '600' },
   itemActionPressed: { opacity: 0.6 },
 });

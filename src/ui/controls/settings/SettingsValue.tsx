@@ -18,19 +18,14 @@ interface SettingsValueProps {
 export function SettingsValue({ label, hint, value, valueTone, onLongPress, testID }: SettingsValueProps) {
   const content = (
     <>
-      <View style={[styles.line, valueTone && styles.wrapping]}>
+      <View style={styles.line}>
         <RowText label={label} />
-        {value !== '' && (
-          <View style={valueTone ? styles.chipRoom : styles.valueRoom}>
-            {valueTone ? (
-              <SettingsChip tone={valueTone}>{value}</SettingsChip>
-            ) : (
-              <Text numberOfLines={1} style={styles.value}>
-                {value}
-              </Text>
-            )}
-          </View>
-        )}
+        {value !== '' &&
+          (valueTone ? (
+            <SettingsChip tone={valueTone}>{value}</SettingsChip>
+          ) : (
+            <Text style={styles.value}>{value}</Text>
+          ))}
       </View>
       {hint ? <Text style={rowStyles.hint}>{hint}</Text> : null}
     </>
@@ -53,11 +48,15 @@ export function SettingsValue({ label, hint, value, valueTone, onLongPress, test
 
 const styles = createStyles({
   whole: { flexDirection: 'column', alignItems: 'stretch', justifyContent: 'center', gap: 2 },
-  line: { flexDirection: 'row', alignItems: 'center', gap: space.lg },
-  // A chip wraps below a long label instead of being cut off.
-  wrapping: { flexWrap: 'wrap', rowGap: space.xs },
-  chipRoom: { flexGrow: 1, flexShrink: 1, maxWidth: '100%', alignItems: 'flex-end' },
-  // The width left by the label, but always enough for a short word.
-  valueRoom: { flexGrow: 1000, flexShrink: 1, flexBasis: 0, minWidth: 64, alignItems: 'flex-end' },
-  value: { color: colors.textFaint, fontSize: typeScale.body },
+  // A value wraps below a long label, or with large letters, instead of being cut off.
+  line: {
+    flexDirection: 'row',
+    flexWrap: 'wrap',
+    alignItems: 'center',
+    justifyContent: 'flex-end',
+    columnGap: space.lg,
+    rowGap: space.xs,
+  },
+  // Breaks a long address, whose beginning would otherwise lie outside the row.
+  value: { maxWidth: '100%', color: colors.textFaint, fontSize: typeScale.body },
 });

@@ -46,7 +46,6 @@ export function AiActivityRows(props: AiActivityRowsProps) {
         return (
           <SettingsItemRow
             key={id}
-            wholeTitle
             title={label}
             sub={relativeSince('', at, now).trim()}
             action={

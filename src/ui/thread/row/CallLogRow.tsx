@@ -54,7 +54,7 @@ export function CallLogRow({
             size={iconSize.marker}
             color={danger ? colors.dangerText : colors.textFaint}
           />
-          <Text numberOfLines={1} style={styles.text}>
+          <Text style={styles.text}>
             <Text style={[styles.label, danger && styles.danger]}>{label}</Text>
             {facts.slice(1).map((fact) => ` · ${fact}`)}
           </Text>
