@@ -16,6 +16,8 @@ import { useConversation, useThreadState } from './threadContext';
 
 export interface ThreadHeaderProps {
   readonly onBack: () => void;
+  /** Shown in place of a title that is too long for a phone: its end, the name, would be cut off. */
+  readonly shortTitle?: string;
   /** Stands before the title. */
   readonly leading?: ReactNode;
   readonly subtitle?: ReactNode;
@@ -49,7 +51,7 @@ export const ThreadHeader = memo(function ThreadHeader(props: ThreadHeaderProps)
   );
 });
 
-function Identity({ leading, subtitle, isMuted, onPressTitle }: ThreadHeaderProps) {
+function Identity({ shortTitle, leading, subtitle, isMuted, onPressTitle }: ThreadHeaderProps) {
   const title = useConversation((conversation) => conversation.title);
   // biome-ignore lint/correctness/useExhaustiveDependencies: said as the conversation opens, not when it is renamed
   useEffect(() => announce(title), []);
@@ -59,7 +61,7 @@ function Identity({ leading, subtitle, isMuted, onPressTitle }: ThreadHeaderProp
       <View style={styles.texts}>
         <View style={styles.titleLine}>
           <Text numberOfLines={1} style={styles.title}>
-            {title}
+            {shortTitle ?? title}
           </Text>
           {isMuted && (
             <View role="img" aria-label="Muted" testID="thread-muted-marker">

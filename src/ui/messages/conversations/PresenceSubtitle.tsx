@@ -17,10 +17,12 @@ interface PresenceSubtitleProps {
   readonly friend: Friend;
   /** False while the connection is gone, which makes all presence unknown. */
   readonly live: boolean;
+  /** What kind of conversation this is, if not an ordinary one. Stands before the presence. */
+  readonly kind?: string;
 }
 
 /** A friend's presence and status, below their name in the header of a conversation. */
-export function PresenceSubtitle({ friend, live }: PresenceSubtitleProps) {
+export function PresenceSubtitle({ friend, live, kind }: PresenceSubtitleProps) {
   const now = systemClock.now();
   const [, drawAgain] = useReducer((n: number) => n + 1, 0);
   const ticks = useIsForeground() && live && ages(friend, now);
@@ -28,9 +30,10 @@ export function PresenceSubtitle({ friend, live }: PresenceSubtitleProps) {
     if (ticks) return systemClock.setTicker(TICK_MS, drawAgain);
   }, [ticks]);
   const { status, lastSeen, customStatus, mobile } = friend;
+  const presence = live && rosterSubLabel(status, lastSeen, customStatus, mobile, now);
   return (
     <WrittenText numberOfLines={1} style={styles.line}>
-      {live ? rosterSubLabel(status, lastSeen, customStatus, mobile, now) : EMPTY_LINE}
+      {[kind, presence].filter(Boolean).join(' · ') || EMPTY_LINE}
     </WrittenText>
   );
 }

@@ -80,6 +80,7 @@ function OpenSecretDm(props: SecretDmScreenProps) {
       <ThreadScreen
         conversation={conversation}
         onBack={onBack}
+        shortTitle={name}
         leading={
           <View style={styles.leading}>
             <Icon name="lock" size={iconSize.sm} color={colors.accentText} />
@@ -93,7 +94,13 @@ function OpenSecretDm(props: SecretDmScreenProps) {
             />
           </View>
         }
-        subtitle={waiting ? <ConnectionWaitLine /> : <PresenceSubtitle friend={friend} live={presenceLive} />}
+        subtitle={
+          waiting ? (
+            <ConnectionWaitLine />
+          ) : (
+            <PresenceSubtitle friend={friend} live={presenceLive} kind={TEXT.marker} />
+          )
+        }
         onPressTitle={openFriend}
         isMuted={mute.muted}
         menuRows={[
