@@ -119,13 +119,15 @@ function OpenSecretDm(props: SecretDmScreenProps) {
           )
         }
         banner={
-          <SecretBanner
-            lines={messages.controller.limitsLines}
-            {...props}
-            notSetUp={block === 'not-certified'}
-            onAbout={() => setSheet('about')}
-            onCompare={openFriend}
-          />
+          <View style={BANNER}>
+            <SecretBanner
+              lines={messages.controller.limitsLines}
+              {...props}
+              notSetUp={block === 'not-certified'}
+              onAbout={() => setSheet('about')}
+              onCompare={openFriend}
+            />
+          </View>
         }
         composerBlock={
           isBlocked &&
@@ -219,6 +221,9 @@ function SecretBanner({
     />
   );
 }
+
+/** A long notice scrolls and gives way to the composer: over an open keyboard, large letters leave little room. */
+const BANNER: object = { flexShrink: 1000, maxHeight: '40%', overflowY: 'auto' };
 
 const styles = createStyles({
   leading: { flexDirection: 'row', alignItems: 'center', gap: space.sm },

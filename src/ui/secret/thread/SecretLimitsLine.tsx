@@ -56,6 +56,8 @@ const styles = createStyles({
     paddingVertical: space.sm,
     paddingLeft: space.lg,
     backgroundColor: colors.bgElevated,
+    // The touch areas of its buttons would make the banner scroll.
+    overflow: 'hidden',
   },
   whole: { paddingRight: space.lg },
   words: { flex: 1, minWidth: 0, alignItems: 'flex-start', gap: space.xs },
