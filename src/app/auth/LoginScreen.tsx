@@ -66,7 +66,12 @@ export function LoginScreen(session: AuthSession) {
         <Text style={styles.warning}>{SECRET_RESET_UNCHECKED}</Text>
       )}
       {resets.pending.map((reset) => (
-        <SecretResetBanner key={reset.resetId} landsAt={reset.landsAt} onCancel={() => resets.veto(reset)} />
+        <SecretResetBanner
+          key={reset.resetId}
+          landsAt={reset.landsAt}
+          veto={resets.vetoes.get(reset.resetId)}
+          onCancel={() => resets.veto(reset)}
+        />
       ))}
       {!isDefaultServer(serverUrl) && (
         <ServerBanner host={serverHostLabel(serverUrl)} onUseDefault={act.followDefaultServer} />

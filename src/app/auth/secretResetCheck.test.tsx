@@ -30,14 +30,50 @@ test('pending resets are looked up for every account, even if a check fails', as
   await expect.poll(() => hook.result.current).toMatchObject({ pending: [], unchecked: false });
 });
 
-test('a veto that failed can be sent again, one that was accepted not', async () => {
-  const onCancel = vi.fn(async () => true).mockRejectedValueOnce(new Error('vault'));
-  await render(<SecretResetBanner landsAt={Date.now() + 47.5 * 3_600_000} onCancel={onCancel} />);
+interface SignInProps {
+  readonly open: () => SecretResets;
+  readonly hasForm: boolean;
+}
+
+function SignIn({ open, hasForm }: SignInProps) {
+  const { pending, vetoes, veto } = useSignedOutResetCheck('wss://chat.example', open);
+  const banners = pending.map((reset) => (
+    <SecretResetBanner
+      key={reset.resetId}
+      landsAt={reset.landsAt}
+      veto={vetoes.get(reset.resetId)}
+      onCancel={() => veto(reset)}
+    />
+  ));
+  return hasForm && banners;
+}
+
+test('a veto that failed can be sent again; one on its way or accepted can’t, even after another form', async () => {
+  const landsAt = Date.now() + 47.5 * 3_600_000;
+  let answer = (_isStopped: boolean) => {};
+  const resets: SecretResets = {
+    accounts: async () => ['threatened'],
+    check: async () => ({ kind: 'pending', resetId: 'r', landsAt }),
+    veto: vi
+      .fn(() => new Promise<boolean>((resolve) => (answer = resolve)))
+      .mockRejectedValueOnce(new Error('vault')),
+  };
+  const open = () => resets;
+  const { rerender } = await render(<SignIn open={open} hasForm />);
+  const showAnotherForm = async () => {
+    await rerender(<SignIn open={open} hasForm={false} />);
+    await rerender(<SignIn open={open} hasForm />);
+  };
   await expect.element(page.getByText('Takes effect in 47 hours')).toBeVisible();
   const stop = page.getByRole('button', { name: 'Stop this reset' });
   await stop.click();
   await expect.element(page.getByText('Couldn’t stop it from here.')).toBeVisible();
   await stop.click();
+  await showAnotherForm();
+  await expect.element(page.getByRole('button', { name: 'Stopping…' })).toBeDisabled();
+  answer(true);
   await expect.element(page.getByText('Cancelled.')).toBeVisible();
-  await expect.element(stop).not.toBeInTheDocument();
+  await showAnotherForm();
+  await expect.element(page.getByText('Cancelled.')).toBeVisible();
+  await expect.element(page.getByRole('button')).not.toBeInTheDocument();
 });

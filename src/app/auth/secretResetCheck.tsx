@@ -10,16 +10,21 @@ import { Text } from '../../ui/Text';
 import { colors, radius, space, typeScale } from '../../ui/theme';
 import { type PendingSecretReset, type SecretResets, secretResetsAt } from './secretResets';
 
+type Veto = 'cancelling' | 'cancelled' | 'failed';
+
 interface SignedOutResetCheck {
   readonly pending: readonly PendingSecretReset[];
   /** The last check got no answer for at least one account. */
   readonly unchecked: boolean;
-  veto(reset: PendingSecretReset): Promise<boolean>;
+  /** What became of vetoes sent from here, by the ids of their resets; these stay in `pending` until the next check. */
+  readonly vetoes: ReadonlyMap<string, Veto>;
+  veto(reset: PendingSecretReset): void;
 }
 
 type Found = Pick<SignedOutResetCheck, 'pending' | 'unchecked'>;
 
 const NOTHING: Found = { pending: [], unchecked: false };
+const NONE: ReadonlyMap<string, Veto> = new Map();
 
 /** Checks one account after another. A check that fails counts as unanswered and doesn't stop the others. */
 async function findPendingResets(resets: SecretResets): Promise<Found> {
@@ -40,6 +45,7 @@ export function useSignedOutResetCheck(
   open: (serverUrl: string) => SecretResets = secretResetsAt,
 ): SignedOutResetCheck {
   const [found, setFound] = useState(NOTHING);
+  const [vetoes, setVetoes] = useState(NONE);
   useEffect(() => {
     const resets = open(serverUrl);
     let running = false;
@@ -66,31 +72,36 @@ export function useSignedOutResetCheck(
       setFound(NOTHING);
     };
   }, [serverUrl, open]);
-  return { ...found, veto: (reset) => open(serverUrl).veto(reset) };
+  return {
+    ...found,
+    vetoes,
+    async veto(reset) {
+      const note = (veto: Veto) => setVetoes((all) => new Map(all).set(reset.resetId, veto));
+      note('cancelling');
+      const isStopped = await open(serverUrl)
+        .veto(reset)
+        .catch(() => false);
+      note(isStopped ? 'cancelled' : 'failed');
+    },
+  };
 }
 
 interface SecretResetBannerProps {
   landsAt: number;
-  /** Resolves to true if the reset was stopped. */
-  onCancel: () => Promise<boolean>;
+  veto: Veto | undefined;
+  onCancel: () => void;
 }
 
-export function SecretResetBanner({ landsAt, onCancel }: SecretResetBannerProps) {
-  const [state, setState] = useState<'idle' | 'cancelling' | 'cancelled' | 'failed'>('idle');
+export function SecretResetBanner({ landsAt, veto, onCancel }: SecretResetBannerProps) {
   const texts = secretPendingResetBanner(landsAt, useMinute());
-  const cancelling = state === 'cancelling';
-  const cancel = async () => {
-    setState('cancelling');
-    const stopped = await onCancel().catch(() => false);
-    setState(stopped ? 'cancelled' : 'failed');
-  };
+  const cancelling = veto === 'cancelling';
   return (
     <View role="alert" style={styles.banner}>
       <Text style={styles.text}>
-        {state === 'cancelled' || state === 'failed' ? texts[state] : texts.message}
+        {veto === 'cancelled' || veto === 'failed' ? texts[veto] : texts.message}
       </Text>
-      {state !== 'cancelled' && (
-        <Pressable role="button" disabled={cancelling} onPress={cancel}>
+      {veto !== 'cancelled' && (
+        <Pressable role="button" disabled={cancelling} onPress={onCancel}>
           <HitArea y={space.md} />
           <Text style={styles.button}>{cancelling ? texts.cancelling : texts.cancel}</Text>
         </Pressable>
