@@ -18,7 +18,7 @@ test('the question before signing out lists what would be lost', async () => {
   const plain = 'To get back in, you’ll need your email and password.';
   expect(await question()).toBe(plain);
   const draft = { picked: [], tray: [], retention: null, uploadError: null, uploadRefusal: null };
-  phone.drafts.stashDraft('me|dm:ben', { ...draft, text: 'Half' }, () => {});
+  phone.drafts.stashDraft('me|dm:ben', { ...draft, text: 'Half' });
   expect(await question()).toBe(`${plain} What you were still writing will be lost.`);
   phone.drafts.takeDraft('me|dm:ben');
   sockets.last().drop();
@@ -41,7 +41,7 @@ test('the question before signing out lists what would be lost', async () => {
   phone.gateway.people.blockUser('ben');
   expect(await question()).toMatch(/What you did without a connection/);
 
-  phone.drafts.stashDraft('me|dm:ben', { ...draft, text: 'Half' }, () => {});
+  phone.drafts.stashDraft('me|dm:ben', { ...draft, text: 'Half' });
   await phone.carryDrafts();
   stop();
   const later = await startTestPhone({ disk });

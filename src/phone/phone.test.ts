@@ -111,7 +111,7 @@ test('two phones side by side share nothing but the time', async () => {
   phone.gateway.conversations.mute('ann', clock.now() * 2);
   phone.prefs.set('speakerByDefault', true);
   phone.retentionChoices.choose('me', '1d');
-  phone.drafts.handBack('me|dm:ann', textDraft({ text: 'Half', picked: [] }), () => {});
+  phone.drafts.handBack('me|dm:ann', textDraft({ text: 'Half', picked: [] }));
   const { vault } = vaultOn(here.disk.secureStore);
   const nonce = b64u(new Uint8Array(32));
   vault.noteSignUp('me');
@@ -266,7 +266,7 @@ test('nothing of an account is left for the next one, and the server hears of th
     uploadError: null,
     uploadRefusal: null,
   };
-  phone.drafts.stashDraft('me|dm:ann', draft, () => {});
+  phone.drafts.stashDraft('me|dm:ann', draft);
 
   await disk.secureStore.set('rozerivu.drafts.v1', 'what another window left');
   await disk.secureStore.set('rozerivu.toldNews', 'what an earlier version left');
@@ -283,7 +283,7 @@ test('nothing of an account is left for the next one, and the server hears of th
   expect(await disk.secureStore.get('rozerivu.drafts.v1')).toBeNull();
   expect(await disk.secureStore.get('rozerivu.toldNews')).toBeNull();
   // A composer whose screen closes only now still hands over its draft.
-  phone.drafts.stashDraft('me|dm:ann', draft, () => {});
+  phone.drafts.stashDraft('me|dm:ann', draft);
   expect(phone.drafts.peekDraft('me|dm:ann')).toBeNull();
   sockets.last().accept();
   await clock.advance(0);
@@ -314,7 +314,7 @@ test.each([
     uploadError: null,
     uploadRefusal: null,
   };
-  phone.drafts.stashDraft('me|dm:ann', draft, () => {});
+  phone.drafts.stashDraft('me|dm:ann', draft);
   await clock.advance(1000);
   sockets.last().accept();
   deliver({ type: 'rejected', reason: `session-${reason}` });
@@ -370,11 +370,12 @@ test('drafts are stored as soon as the app leaves the screen, until they are sen
   first.appState.become('background');
   await vi.waitFor(async () => expect(await stored()).toContain('Half a sentence'));
   // A message that could not be sent meanwhile is stored, too, although no timer runs in the background.
-  first.phone.drafts.stashDraft(
-    'me|dm:ben',
-    { ...composer, text: 'Unsent', uploadError: null, uploadRefusal: null },
-    () => {},
-  );
+  first.phone.drafts.stashDraft('me|dm:ben', {
+    ...composer,
+    text: 'Unsent',
+    uploadError: null,
+    uploadRefusal: null,
+  });
   await vi.waitFor(async () => expect(await stored()).toContain('Unsent'));
   // The system ends the app here.
   first.stop();
@@ -392,7 +393,7 @@ test('a text that was sent is no draft any more once it is stored, whatever else
   const { phone, disk, signIn } = await start();
   await signIn();
   const stored = () => disk.secureStore.get('rozerivu.drafts.v1');
-  phone.drafts.handBack('me|dm:ann', textDraft({ text: 'Look', picked: [] }), () => {});
+  phone.drafts.handBack('me|dm:ann', textDraft({ text: 'Look', picked: [] }));
   await phone.carryDrafts();
   await pendingDone();
   expect(await stored()).toContain('Look');

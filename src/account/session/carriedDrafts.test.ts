@@ -14,7 +14,7 @@ test('drafts that can’t be read at the start are not overwritten, and come bac
   drafts.resetDraftsForAccount('me');
   store.broken = true;
   await carried.take('me');
-  drafts.stashDraft('me|dm:ann', textDraft({ text: 'N', picked: [] }), () => {});
+  drafts.stashDraft('me|dm:ann', textDraft({ text: 'N', picked: [] }));
   await carried.save();
   store.broken = false;
   expect([drafts.peekDraft('me|dm:ann')?.text, await carried.holdsUntaken()]).toEqual(['N', true]);

@@ -44,7 +44,7 @@ export function createCarriedDrafts(secureStore: SecureStore, drafts: DraftStore
       const returned = isAside
         ? { ...draft, text: '', picked: [], aside: [{ text, picked }, ...aside] }
         : draft;
-      drafts.handBack(key, textDraft(returned), () => {});
+      drafts.handBack(key, textDraft(returned));
     }
   };
 

@@ -217,7 +217,7 @@ test('when the app ends on the way, the message stands in its composer after the
   ]);
   expect((await draft.tray[1]!.file.arrayBuffer()).byteLength).toBe(5000);
 
-  next.drafts.stashDraft(KEY, { ...draft, tray: [] }, () => {});
+  next.drafts.stashDraft(KEY, { ...draft, tray: [] });
   await vi.waitFor(() => expect(kept.media.names()).toEqual([]));
   next.end();
   const last = start(kept);
@@ -236,9 +236,9 @@ test('attachments in a composer outlive each restart of the app, until they are 
     uploadError: null,
     uploadRefusal: null,
   } as const;
-  first.drafts.stashDraft(KEY, { ...draft, tray: [a, b] }, () => {});
+  first.drafts.stashDraft(KEY, { ...draft, tray: [a, b] });
   await vi.waitFor(() => expect(kept.media.names()).toHaveLength(2));
-  first.drafts.stashDraft(KEY, { ...draft, tray: [b] }, () => {});
+  first.drafts.stashDraft(KEY, { ...draft, tray: [b] });
   await vi.waitFor(() => expect(kept.media.names()).toHaveLength(1));
   first.end();
 
@@ -270,7 +270,7 @@ test('a disk too full for copies of the attachments is reported once, until ther
   const draft = { text: '', picked: [], retention: null, uploadError: null, uploadRefusal: null };
   const add = (ids: string) => {
     const tray = [...ids].map((id) => preparedImage(id));
-    drafts.stashDraft(`me|dm:${ids}`, { ...draft, tray }, () => {});
+    drafts.stashDraft(`me|dm:${ids}`, { ...draft, tray });
   };
   const filled = () => kept.media.names('sending/').length;
   kept.media.full = true;
@@ -291,7 +291,7 @@ test('a message that went out just before the app ended does not come back', asy
   const { drafts, sends, message, uploading, finish, end } = start(kept);
   const tray = [preparedImage('a')];
   const draft = { text: '', picked: [], retention: null, uploadError: null, uploadRefusal: null };
-  drafts.stashDraft(KEY, { ...draft, tray }, () => {});
+  drafts.stashDraft(KEY, { ...draft, tray });
   await vi.waitFor(() => expect(kept.media.names()).toHaveLength(1));
   const outcome = sends.send(message(), tray);
   drafts.takeDraft(KEY);
@@ -314,7 +314,7 @@ test('signing out leaves nothing of what is still being copied', async () => {
   const { drafts, unsent, end } = start(kept);
   const tray = Array.from({ length: 10 }, (_, at) => preparedImage(`${at}`));
   const draft = { text: '', picked: [], retention: null, uploadError: null, uploadRefusal: null };
-  drafts.stashDraft(KEY, { ...draft, tray }, () => {});
+  drafts.stashDraft(KEY, { ...draft, tray });
   // The folder works in order: by now the first files have been copied, and the last haven't.
   await kept.media.write('one', new Blob(['x']));
   await kept.media.write('two', new Blob(['x']));
@@ -348,7 +348,7 @@ test('attachments in a composer pass to the next window while they are being cop
     await pendingDone();
   };
   const first = start(kept);
-  first.drafts.stashDraft(KEY, { ...draft, tray: [preparedImage('a')] }, () => {});
+  first.drafts.stashDraft(KEY, { ...draft, tray: [preparedImage('a')] });
   await takeOver(first);
   const second = start(kept);
   const restored = second.sends.restore();
@@ -363,7 +363,7 @@ test('attachments in a composer outlive a start at which the store could not be 
   const kept = disk();
   const draft = { text: '', picked: [], retention: null, uploadError: null, uploadRefusal: null };
   const first = start(kept);
-  first.drafts.stashDraft(KEY, { ...draft, tray: [preparedImage('a')] }, () => {});
+  first.drafts.stashDraft(KEY, { ...draft, tray: [preparedImage('a')] });
   await vi.waitFor(() => expect(kept.media.names()).toHaveLength(1));
   first.end();
 

@@ -100,7 +100,7 @@ export class MediaSends {
     this.hosts.unsent.giveBack(({ key, isWaiting, title, items: tray, ...written }) => {
       const uploadError = isWaiting || tray.length === 0 ? null : 'upload-failed';
       const draft = { ...written, tray, uploadError, uploadRefusal: null };
-      const place = this.hosts.drafts.handBack(key, draft, () => {});
+      const place = this.hosts.drafts.handBack(key, draft);
       if (uploadError && title) this.tellReturned(title, place);
     });
 
@@ -164,12 +164,8 @@ export class MediaSends {
     const uploadRefusal = told?.refusal ?? null;
     send.end();
     if (send.isLost()) return;
-    const place = drafts.handBack(
-      key,
-      { text, picked, replyTarget, tray, retention, uploadError, uploadRefusal },
-      // Nothing to release: `UnsentMedia` deletes the files when no note needs them.
-      () => {},
-    );
+    const draft = { text, picked, replyTarget, tray, retention, uploadError, uploadRefusal };
+    const place = drafts.handBack(key, draft);
     if (told) this.tellReturned(title, place);
   }
 

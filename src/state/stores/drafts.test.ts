@@ -5,12 +5,9 @@ import { type ComposerDraft, type DraftKey, DraftStore, draftOnClose, joinCaptio
 const A: DraftKey = 'me|dm:a';
 const clock = createFakeClock(1000);
 let drafts: DraftStore;
-let released: string[];
-const release = (item: string) => void released.push(item);
 
 beforeEach(() => {
   drafts = new DraftStore(clock);
-  released = [];
 });
 
 const draft = (text: string, tray: string[] = [], more: Partial<ComposerDraft<string>> = {}) => ({
@@ -23,24 +20,19 @@ const draft = (text: string, tray: string[] = [], more: Partial<ComposerDraft<st
   ...more,
 });
 
-test('a stashed draft comes back once and frees only what it dropped', () => {
-  drafts.stashDraft(A, draft('hi', ['1', '2']), release);
-  drafts.stashDraft(A, draft('hi', ['2']), release);
-  expect(released).toEqual(['1']);
+test('a stashed draft comes back once, and an empty one not at all', () => {
+  drafts.stashDraft(A, draft('hi', ['1', '2']));
+  drafts.stashDraft(A, draft('hi', ['2']));
   expect(drafts.takeDraft(A)).toEqual(draft('hi', ['2']));
   expect([drafts.takeDraft(A), drafts.peekDraft(null)]).toEqual([null, null]);
-  drafts.clearAllDrafts();
-  expect(released).toEqual(['1']);
-
-  drafts.stashDraft(A, draft('hi'), release);
-  drafts.stashDraft(A, draft(' '), release);
+  drafts.stashDraft(A, draft('hi'));
+  drafts.stashDraft(A, draft(' '));
   expect(drafts.peekDraft(A)).toBe(null);
 });
 
 test('however many drafts there are, each keeps its attachments', () => {
   const keys = Array.from({ length: 12 }, (_, n): DraftKey => `me|dm:${n}`);
-  for (const key of keys) drafts.handBack(key, draft('', [key]), release);
-  expect(released).toEqual([]);
+  for (const key of keys) drafts.handBack(key, draft('', [key]));
   expect(keys.map((key) => drafts.peekDraft(key)?.tray)).toEqual(keys.map((key) => [key]));
 });
 
@@ -51,16 +43,16 @@ test('a failed send returns to the open composer, or joins the stored draft', ()
     return 'composer' as const;
   };
   const leave = drafts.registerLiveComposer<string>(A, receive);
-  drafts.handBack(A, draft('late'), release);
+  drafts.handBack(A, draft('late'));
   expect([received, drafts.peekDraft(A)]).toEqual([[draft('late')], null]);
   const leaveSecond = drafts.registerLiveComposer(A, () => receive('second'));
   leave();
-  drafts.handBack(A, draft('late'), release);
+  drafts.handBack(A, draft('late'));
   expect(received[1]).toBe('second');
   leaveSecond();
 
   const ann = { userId: 'a', name: 'Ann' };
-  drafts.stashDraft(A, draft('new', ['n'], { picked: [ann], retention: '1d' }), release);
+  drafts.stashDraft(A, draft('new', ['n'], { picked: [ann], retention: '1d' }));
   drafts.handBack(
     A,
     draft('old', ['o'], {
@@ -68,7 +60,6 @@ test('a failed send returns to the open composer, or joins the stored draft', ()
       retention: 'direct',
       uploadError: 'x',
     }),
-    release,
   );
   expect(drafts.peekDraft(A)).toEqual(
     draft('new\nold', ['o', 'n'], {
@@ -87,28 +78,25 @@ test.each([
 ] as const)('attachments that join a draft are kept no longer than either was to be: %o', (one) => {
   const { usual, stored, returned, both } = one;
   drafts = new DraftStore(clock, () => usual);
-  drafts.stashDraft(A, draft('', ['a'], { retention: stored }), release);
+  drafts.stashDraft(A, draft('', ['a'], { retention: stored }));
   // Files that were picked just now have no retention of their own.
-  drafts.handBack(A, draft('', ['b'], { leftOut: { dropped: 0, notice: null } }), release);
+  drafts.handBack(A, draft('', ['b'], { leftOut: { dropped: 0, notice: null } }));
   expect(drafts.peekDraft(A)?.retention).toBe(stored);
-  drafts.handBack(A, draft('', ['c'], { retention: returned }), release);
+  drafts.handBack(A, draft('', ['c'], { retention: returned }));
   expect(drafts.peekDraft(A)?.retention).toBe(both);
 });
 
 test('drafts end with their account', () => {
-  drafts.handBack(A, draft('before anybody was recorded'), release);
+  drafts.handBack(A, draft('before anybody was recorded'));
   drafts.resetDraftsForAccount('me');
-  drafts.stashDraft(A, draft('hi', ['1', 'bad', '2']), (item) => {
-    if (item === 'bad') throw new Error('gone');
-    release(item);
-  });
+  drafts.stashDraft(A, draft('hi', ['1']));
   drafts.resetDraftsForAccount('me');
-  drafts.handBack('other|dm:a', draft('x', ['3']), release);
-  expect([released, drafts.peekDraft('other|dm:a')]).toEqual([['3'], null]);
+  drafts.handBack('other|dm:a', draft('x', ['3']));
+  expect([drafts.peekDraft(A)?.text, drafts.peekDraft('other|dm:a')]).toEqual(['hi', null]);
   drafts.resetDraftsForAccount(null);
-  drafts.handBack(A, draft('x', ['4']), release);
-  drafts.stashDraft(A, draft('of a screen that closes late', ['5']), release);
-  expect([released, drafts.peekDraft(A)]).toEqual([['3', '1', '2', '4', '5'], null]);
+  drafts.handBack(A, draft('x', ['4']));
+  drafts.stashDraft(A, draft('of a screen that closes late', ['5']));
+  expect(drafts.peekDraft(A)).toBeNull();
 });
 
 test('what is half written in a secret chat stays in memory, and is nowhere among the drafts to be stored', () => {
@@ -121,14 +109,14 @@ test('what is half written in a secret chat stays in memory, and is nowhere amon
   );
   expect([drafts.writtenDrafts(), drafts.holdsSecretWords()]).toEqual([[], true]);
   leave();
-  drafts.stashDraft(key, draft('the code is'), release);
+  drafts.stashDraft(key, draft('the code is'));
   expect([drafts.writtenDrafts(), drafts.peekDraft(key)?.text]).toEqual([[], 'the code is']);
   drafts.resetDraftsForAccount('ben');
   expect([drafts.peekDraft(key), drafts.holdsSecretWords()]).toEqual([null, false]);
 });
 
 test('an update waits for drafts written lately', async () => {
-  drafts.stashDraft(A, draft('hi'), release);
+  drafts.stashDraft(A, draft('hi'));
   const written = clock.now();
   expect([written, written + 1].map(drafts.anyDraftWithContent)).toEqual([true, false]);
 });

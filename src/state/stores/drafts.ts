@@ -43,7 +43,7 @@ export type ComposerDraft<Item = unknown> = {
   readonly edits?: readonly UnsavedEdit[];
   /** One of these returns to an empty composer by itself, otherwise only when the person says so. */
   readonly aside?: readonly AsideText[];
-  /** The attachments, compared by identity. The holder of a draft owns them and releases each once. */
+  /** The attachments, compared by identity. */
   readonly tray: readonly Item[];
   readonly retention: RetentionPick | null;
   /** Why the last upload of this tray failed. */
@@ -145,10 +145,8 @@ export const draftOnClose = <Item>({ text, picked, tray, editing }: ClosingCompo
 /** Where a returned draft is: in the open composer, stored, or nowhere, if it was empty or its account gone. */
 export type HandedBack = 'composer' | 'draft' | 'nowhere';
 
-type Release<Item> = (item: Item) => void;
-type Entry<Item> = {
-  readonly draft: ComposerDraft<Item>;
-  readonly release: Release<Item>;
+type Entry = {
+  readonly draft: ComposerDraft;
   /** When the draft was last written. */
   readonly at: number;
 };
@@ -161,7 +159,7 @@ interface LiveComposer {
 }
 
 export class DraftStore {
-  private readonly entries = new Map<DraftKey, Entry<unknown>>();
+  private readonly entries = new Map<DraftKey, Entry>();
   private readonly composers = new Map<DraftKey, LiveComposer>();
   private readonly changes = createListeners<void>();
   /** Undefined until an account, or its absence, was recorded. */
@@ -179,16 +177,10 @@ export class DraftStore {
   /** To be called when a text or tray of an open composer changes. */
   noteWriting = (): void => this.changes.call();
 
-  stashDraft = <Item>(key: DraftKey, draft: ComposerDraft<Item>, release: Release<Item>): void => {
-    if (this.isForeign(key)) {
-      draft.tray.forEach(release);
-      return;
-    }
-    const before = this.entries.get(key);
-    const kept = new Set<unknown>(draft.tray);
-    for (const item of before?.draft.tray ?? []) if (!kept.has(item)) before?.release(item);
+  stashDraft = (key: DraftKey, draft: ComposerDraft): void => {
+    if (this.isForeign(key)) return;
     if (isEmptyDraft(draft)) this.entries.delete(key);
-    else this.write(key, draft, release);
+    else this.write(key, draft);
     this.noteWriting();
   };
 
@@ -196,7 +188,6 @@ export class DraftStore {
   peekDraft = <Item>(key: DraftKey | null): ComposerDraft<Item> | null =>
     ((key && this.entries.get(key)?.draft) || null) as ComposerDraft<Item> | null;
 
-  /** The caller owns the tray's items from here on. */
   takeDraft = <Item>(key: DraftKey | null): ComposerDraft<Item> | null => {
     const draft = this.peekDraft<Item>(key);
     if (key) this.entries.delete(key);
@@ -216,15 +207,12 @@ export class DraftStore {
   };
 
   /** Returns what a send could not deliver after its composer was left. */
-  handBack = <Item>(key: DraftKey, returned: ComposerDraft<Item>, release: Release<Item>): HandedBack => {
-    if (this.isForeign(key)) {
-      returned.tray.forEach(release);
-      return 'nowhere';
-    }
+  handBack = (key: DraftKey, returned: ComposerDraft): HandedBack => {
+    if (this.isForeign(key)) return 'nowhere';
     const composer = this.composers.get(key);
     if (composer) return composer.receive(returned as ComposerDraft<never>);
-    const stored = this.peekDraft<Item>(key);
-    const merged: ComposerDraft<Item> = stored
+    const stored = this.peekDraft(key);
+    const merged: ComposerDraft = stored
       ? {
           text: joinCaption(stored.text, returned.text),
           picked: joinPicks(stored.picked, returned.picked),
@@ -239,7 +227,7 @@ export class DraftStore {
         }
       : { ...returned, uploadRefusal: returned.uploadError ? returned.uploadRefusal : null };
     if (isEmptyDraft(merged)) return 'nowhere';
-    this.write(key, merged, release);
+    this.write(key, merged);
     this.noteWriting();
     return 'draft';
   };
@@ -271,14 +259,8 @@ export class DraftStore {
   anyDraftWithContent = (since: number): boolean =>
     [...this.entries.values()].some((entry) => entry.at >= since && !isEmptyDraft(entry.draft));
 
-  clearAllDrafts = (): void => {
-    const removed = [...this.entries.values()];
-    this.entries.clear();
-    removed.forEach(releaseTray);
-  };
-
   resetDraftsForAccount = (userId: string | null): void => {
-    if (this.account !== undefined && this.account !== userId) this.clearAllDrafts();
+    if (this.account !== undefined && this.account !== userId) this.entries.clear();
     this.account = userId;
   };
 
@@ -296,18 +278,7 @@ export class DraftStore {
     return this.account !== undefined && !key.startsWith(`${this.account}|`);
   }
 
-  private write<Item>(key: DraftKey, draft: ComposerDraft<Item>, release: Release<Item>) {
-    this.entries.set(key, { draft, release: release as Release<unknown>, at: this.clock.now() });
-  }
-}
-
-/** One item that can't be freed must not keep the others. */
-function releaseTray({ draft, release }: Entry<unknown>) {
-  for (const item of draft.tray) {
-    try {
-      release(item);
-    } catch {
-      // Its temporary file goes with the next cleaning of the cache.
-    }
+  private write(key: DraftKey, draft: ComposerDraft): void {
+    this.entries.set(key, { draft, at: this.clock.now() });
   }
 }

@@ -241,7 +241,7 @@ export class Attachments {
       this.receive(draft);
       return;
     }
-    const place = draftKey && conversation.drafts?.handBack(draftKey, draft, () => {});
+    const place = draftKey && conversation.drafts?.handBack(draftKey, draft);
     const said = [notice, dropped > 0 && droppedText(dropped)].filter(Boolean).join(' ');
     if (place === 'draft' && said) toast(`${conversation.title}: ${said}`);
   }

@@ -28,6 +28,6 @@ export async function takeBack({ conversation, draftKey }: Thread, row: PendingT
   }
   const replyTarget = history.messages.find(({ id }) => id === send.extra?.replyToId) ?? null;
   const draft = { text, picked, replyTarget, tray, retention, uploadError: null, uploadRefusal: null };
-  drafts.handBack<PreparedMedia>(draftKey, draft, () => {});
+  drafts.handBack(draftKey, draft);
   unsent.discard(nonce);
 }

@@ -207,7 +207,7 @@ test('Escape closes the suggested names first, and leaves the reply and the edit
 });
 
 test('the arrow keys also choose a name in a draft that has just returned', async () => {
-  drafts.handBack('me|dm:ann', { ...NO_DRAFT, text: '@an' }, () => {});
+  drafts.handBack('me|dm:ann', { ...NO_DRAFT, text: '@an' });
   await open();
   await expect.element(field).toHaveValue('@an');
   await expect.element(field).toHaveFocus();
@@ -245,10 +245,10 @@ test('unsent text is kept in its conversation, and an unfinished edit at its mes
   await view.rerender(<Thread conversation={conversationWith({ ref: 'dm:bob' })} />);
   await expect.element(field).toHaveValue('');
   await expect.element(page.getByText('Edit again')).not.toBeInTheDocument();
-  drafts.handBack('me|dm:ann', { ...NO_DRAFT, text: 'Unsent' }, () => {});
+  drafts.handBack('me|dm:ann', { ...NO_DRAFT, text: 'Unsent' });
   await view.rerender(<Thread conversation={conversation} />);
   await expect.element(field).toHaveValue('For Ann\nUnsent');
-  drafts.handBack('me|dm:ann', { ...NO_DRAFT, text: 'Another' }, () => {});
+  drafts.handBack('me|dm:ann', { ...NO_DRAFT, text: 'Another' });
   await expect.element(field).toHaveValue('For Ann\nUnsent\nAnother');
   await page.getByText('Edit again').click();
   await expect.element(field).toHaveValue('A better answer');
@@ -257,7 +257,7 @@ test('unsent text is kept in its conversation, and an unfinished edit at its mes
 test('a text that returns from a failed send does not interrupt the one being typed', async () => {
   await open();
   await field.fill('On my way');
-  drafts.handBack('me|dm:ann', { ...NO_DRAFT, text: 'Unsent' }, () => {});
+  drafts.handBack('me|dm:ann', { ...NO_DRAFT, text: 'Unsent' });
   await expect.element(field).toHaveValue('On my way\nUnsent');
   await userEvent.keyboard(' now');
   await expect.element(field).toHaveValue('On my way now\nUnsent');

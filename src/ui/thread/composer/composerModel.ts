@@ -278,7 +278,7 @@ export class ComposerModel implements ComposerPort {
     this.clear();
     if (draftKey && !(await taken)) {
       const returned = textDraft({ text: '', picked: [], aside: [{ text, picked }] });
-      conversation.drafts?.handBack(draftKey, returned, () => {});
+      conversation.drafts?.handBack(draftKey, returned);
     }
   }
 

@@ -22,7 +22,7 @@ const unanswered = (sent: Composing['sent']): Composing['sent'] =>
 function keepOnly(drafts: DraftStore, key: DraftKey, isOpen: (messageId: string) => boolean): void {
   const draft = drafts.peekDraft(key);
   const edits = draft?.edits?.filter(({ messageId }) => isOpen(messageId));
-  if (draft && edits?.length !== draft.edits?.length) drafts.stashDraft(key, { ...draft, edits }, () => {});
+  if (draft && edits?.length !== draft.edits?.length) drafts.stashDraft(key, { ...draft, edits });
 }
 
 /** Called when a thread closes. */
@@ -41,7 +41,7 @@ export function followEdits({ draftKey, conversation, state }: Thread): void {
     const before = sent;
     keepOnly(drafts, draftKey, (messageId) => now.sent.has(messageId) || !before.has(messageId));
     // The texts of edits whose messages were deleted.
-    if (text !== '') drafts.handBack(draftKey, textDraft({ text, picked }), () => {});
+    if (text !== '') drafts.handBack(draftKey, textDraft({ text, picked }));
     sent = unanswered(now.sent);
     for (const messageId of sends) {
       const saved = sent.get(messageId)!;

@@ -23,8 +23,7 @@ export function useDraftLife(model: ComposerModel, { conversation, draftKey, sta
       leave();
       stopNoting();
       model.attachments.close();
-      // Nothing to dispose of: files are freed once nobody refers to them.
-      drafts.stashDraft(draftKey, model.draft(), () => {});
+      drafts.stashDraft(draftKey, model.draft());
     };
   }, [model, draftKey, drafts, state]);
 }
