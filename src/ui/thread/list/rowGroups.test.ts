@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import type { ChatMessage } from '../../../vocabulary/chat/messages';
-import { GROUP_GAP_MS, withDayDividers, withSenderRuns } from './rowGroups';
+import { GROUP_GAP_MS, groupedRows } from './rowGroups';
 import type { ThreadItem, ThreadRow } from './threadRow';
 
 const today = new Date(2024, 4, 2).getTime();
@@ -25,7 +25,7 @@ const pending = (status: 'sending' | 'failed', ts: number): ThreadItem => ({
 });
 const transfer = (ts: number) => ({ kind: 'file', item: { ts } }) as ThreadItem;
 
-const rowsOf = (items: readonly ThreadItem[]) => withDayDividers(withSenderRuns(items, today), today);
+const rowsOf = (items: readonly ThreadItem[]) => groupedRows(items, today);
 
 /**
  * The rows, oldest first: "r" starts a run, "R" does so below a gap, "." continues one, and a day is shown by its

@@ -8,7 +8,7 @@ import { uploadingThreadRow } from '../attach/uploadingRow';
 import type { Upload } from '../attach/useUpload';
 import type { UnsentMessages } from '../conversation';
 import type { LoadedWindow } from './loadedWindow';
-import { withDayDividers, withSenderRuns } from './rowGroups';
+import { groupedRows } from './rowGroups';
 import type { ThreadItem, ThreadRow } from './threadRow';
 import { isFailed, type PendingThreadRow, pendingThreadRows } from './unsentRows';
 
@@ -129,14 +129,10 @@ function itemsFrom(start: number, input: TimelineInput): ThreadItem[] {
 }
 
 export function timelineOf(input: TimelineInput, last: Timeline | null = null): Timeline {
-  const rowsOf = (items: readonly ThreadItem[], known?: ThreadRow) =>
-    withDayDividers(withSenderRuns(items, input.today, known), input.today);
-  // Begins with the last unchanged message, since the row after it depends on it.
+  // The last unchanged message, since the row after it depends on it.
   const joint = unchangedMessages(input, last) - 1;
-  if (!last || joint <= 0) return { input, rows: rowsOf(itemsFrom(0, input)) };
-  const isJoint = (row: ThreadRow) => row.kind === 'msg' && row.item === input.messages[joint];
-  const kept = last.rows.slice(last.rows.findIndex(isJoint));
-  const changed = rowsOf(itemsFrom(joint, input), kept[0]);
-  const rows = [...changed.slice(0, changed.findIndex(isJoint)), ...kept];
-  return { input, rows };
+  if (!last || joint <= 0) return { input, rows: groupedRows(itemsFrom(0, input), input.today) };
+  const kept = last.rows.findIndex((row) => row.kind === 'msg' && row.item === input.messages[joint]);
+  const [first, ...changed] = itemsFrom(joint, input);
+  return { input, rows: [...groupedRows(changed, input.today, first), ...last.rows.slice(kept)] };
 }
