@@ -12,12 +12,14 @@ let clock: FakeClock;
 let events: EventSync;
 let binding: EventCallBindingEngine;
 let communities: { all: Set<string>; isLoaded: boolean; rosters: Set<string>; requestRoster: Mock };
-const toast = vi.fn();
+const notify = vi.fn();
+const askToRejoin = vi.fn();
 const leave = vi.fn();
 
 beforeEach(() => {
   clock = createFakeClock();
-  toast.mockClear();
+  notify.mockClear();
+  askToRejoin.mockClear();
   leave.mockReset();
   communities = { all: new Set(['k']), isLoaded: true, rosters: new Set(), requestRoster: vi.fn() };
   events = createEventSync({
@@ -29,7 +31,8 @@ beforeEach(() => {
   });
   binding = createEventCallBinding({
     clock,
-    toast,
+    notify,
+    askToRejoin,
     leave,
     gateway: {
       get events() {
@@ -58,13 +61,10 @@ test('a call that moved to another room can be rejoined, and a failure to do so 
   await clock.advance(10_000);
   expect([report(true), report(true)]).toEqual(['moved', 'moved']);
   expect(binding.api.activeEventCall).toEqual({ eventId: 'e', moved: true });
-  expect(toast).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('has moved'), 'warn', {
-    duration: 0,
-    action: { label: 'Rejoin', onClick: expect.any(Function) },
-  });
-  toast.mock.calls[0]![2].action.onClick();
+  expect(askToRejoin).toHaveBeenCalledTimes(1);
+  askToRejoin.mock.calls[0]![0]();
   await clock.advance(0);
-  expect(toast).toHaveBeenLastCalledWith(expect.stringContaining('offline'), 'warn');
+  expect(notify).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('offline'));
 });
 
 test('who stays in the call of an event is asked over to the next one of its series, once others are there', async () => {
@@ -86,8 +86,8 @@ test('who stays in the call of an event is asked over to the next one of its ser
   await clock.advance(day);
   expect(whileLive('third')).toEqual({ eventId: 'third', moved: true });
   const join = vi.spyOn(events.api, 'joinCommunityEvent');
-  expect(toast).toHaveBeenCalledTimes(1);
-  toast.mock.calls[0]![2].action.onClick();
+  expect(askToRejoin).toHaveBeenCalledTimes(1);
+  askToRejoin.mock.calls[0]![0]();
   expect(join).toHaveBeenCalledExactlyOnceWith('k', 'third');
 });
 
@@ -107,7 +107,7 @@ test('a meeting that cannot be joined any more offers no way back', async () => 
   await clock.advance(HOUR);
   report(true, -5 * HOUR);
   expect(binding.api.activeEventCall?.moved).toBe(true);
-  expect(toast).not.toHaveBeenCalled();
+  expect(askToRejoin).not.toHaveBeenCalled();
 });
 
 test('the call ends with the membership, but not because a sign-out emptied the list', () => {
@@ -118,10 +118,7 @@ test('the call ends with the membership, but not because a sign-out emptied the 
   report(false);
   report(true);
   expect(leave).toHaveBeenCalledTimes(1);
-  expect(toast).toHaveBeenCalledExactlyOnceWith(
-    expect.stringContaining('no longer in that community'),
-    'warn',
-  );
+  expect(notify).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('no longer in that community'));
 });
 
 test('a binding counts only in its own room and account', () => {

@@ -7,7 +7,6 @@ import {
   type EventCallPhase,
   eventJoinFailureMessage,
   nextEventCallPhase,
-  REJOIN_WHY,
 } from '../vocabulary/community/eventCalls';
 import { REJOINED_BY_MS } from './controller/aloneRule';
 
@@ -23,16 +22,6 @@ export interface ActiveEventCall {
   /** The event's call goes on in another room. */
   readonly moved: boolean;
 }
-
-type EventCallToast = (
-  message: string,
-  tone: 'warn',
-  options?: {
-    /** 0 for a notice that stays. */
-    readonly duration: number;
-    readonly action: { readonly label: string; readonly onClick: () => void };
-  },
-) => void;
 
 interface EventCallGateway {
   readonly events: Pick<
@@ -50,7 +39,9 @@ interface EventCallGateway {
 
 export interface EventCallBindingOptions {
   readonly gateway: EventCallGateway;
-  readonly toast: EventCallToast;
+  readonly notify: (text: string) => void;
+  /** Asks the person whether to follow the meeting into its new room. */
+  readonly askToRejoin: (rejoin: () => void) => void;
   /** Ends the running call. */
   readonly leave: () => void;
   readonly clock?: Pick<Clock, 'now' | 'monotonic'>;
@@ -110,7 +101,7 @@ export function createEventCallBinding(options: EventCallBindingOptions) {
     if (!binding) return;
     const result = await gateway.events.joinCommunityEvent(binding.communityId, binding.eventId);
     const problem = result.ok ? null : eventJoinFailureMessage(result.reason);
-    if (problem) options.toast(problem, 'warn');
+    if (problem) options.notify(problem);
   }
 
   function check(): void {
@@ -121,7 +112,7 @@ export function createEventCallBinding(options: EventCallBindingOptions) {
     if (isLoaded && !communities.has(bound.communityId)) {
       bind(null);
       options.leave();
-      options.toast(LEFT_COMMUNITY, 'warn');
+      options.notify(LEFT_COMMUNITY);
       return;
     }
     // The member list names the people in the call. It isn't loaded yet if the person came through a notification.
@@ -142,11 +133,7 @@ export function createEventCallBinding(options: EventCallBindingOptions) {
       return;
     }
     bind({ ...bound, eventId: event?.id ?? bound.eventId, phase });
-    if (!isNews) return;
-    options.toast(`${REJOIN_WHY}.`, 'warn', {
-      duration: 0,
-      action: { label: 'Rejoin', onClick: () => void rejoin() },
-    });
+    if (isNews) options.askToRejoin(() => void rejoin());
   }
 
   const stopListening = gateway.subscribe(check);

@@ -3,7 +3,7 @@ import type { AppState } from '../../platform/appState';
 import { batch } from '../../state/signal';
 import { patch } from '../../state/store';
 import { subscribeToAll } from '../../state/subscribeToAll';
-import { actionDialogCopy, canJoinEvent, eventRoomArrival } from '../../vocabulary/community/eventCalls';
+import { canJoinEvent, eventRoomArrival, REJOIN_WHY } from '../../vocabulary/community/eventCalls';
 import { createEventCallBinding } from '../eventCallBinding';
 import type { Ask } from './ask';
 import type { RunningCall } from './runningCall';
@@ -32,11 +32,8 @@ export function createEventRooms({ gateway, call, appState, notify, ask }: Event
       subscribe: subscribeToAll(syncs.events, syncs.communities),
     },
     leave: () => call.leave(),
-    toast(message, _tone, options) {
-      if (!options) return notify(message);
-      const copy = actionDialogCopy(message);
-      ask(copy.title, copy.message, options.action);
-    },
+    notify,
+    askToRejoin: (onClick) => ask('The meeting moved', `${REJOIN_WHY}.`, { label: 'Rejoin', onClick }),
   });
 
   const canStillJoin = (communityId: string, eventId: string) => {

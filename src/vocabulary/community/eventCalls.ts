@@ -89,11 +89,6 @@ export function eventRoomArrival(input: EventRoomInput): EventRoomArrival {
   return input.boundEventId === input.eventId ? 'switch' : 'busy';
 }
 
-export const actionDialogCopy = (message: string): { title: string; message: string } => ({
-  title: 'The meeting moved',
-  message,
-});
-
 /** Null for a refusal: the server also sends its reason as an error of the community, which is shown. */
 export function eventJoinFailureMessage(reason: EventJoinFailure | (string & {})): string | null {
   switch (reason) {
