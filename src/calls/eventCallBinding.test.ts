@@ -45,14 +45,14 @@ beforeEach(() => {
     },
   });
   binding.follow({ inCall: true, room: 'r', authEpoch: 1 });
-  binding.api.bindEventCall('k', 'e', 'r');
+  binding.bind('k', 'e', 'r');
 });
 
 function report(live: boolean, startsIn = 0) {
   const startsAt = clock.now() + startsIn;
   const event = { id: 'e', startsAt, endsAt: startsAt + HOUR, live } as CommunityEvent;
   events.handle({ type: 'community-events', communityId: 'k', events: [event] });
-  return binding.api.boundEventCall?.phase;
+  return binding.get()?.phase;
 }
 
 test('a call that moved to another room can be rejoined, and a failure to do so is reported', async () => {
@@ -60,7 +60,7 @@ test('a call that moved to another room can be rejoined, and a failure to do so 
   clock.setNow(clock.now() - HOUR);
   await clock.advance(10_000);
   expect([report(true), report(true)]).toEqual(['moved', 'moved']);
-  expect(binding.api.activeEventCall).toEqual({ eventId: 'e', moved: true });
+  expect(binding.get()?.eventId).toBe('e');
   expect(askToRejoin).toHaveBeenCalledTimes(1);
   askToRejoin.mock.calls[0]![0]();
   await clock.advance(0);
@@ -76,15 +76,16 @@ test('who stays in the call of an event is asked over to the next one of its ser
       return { id, seriesId: 's', startsAt, endsAt: startsAt + HOUR, live: id === liveId } as CommunityEvent;
     });
     events.handle({ type: 'community-events', communityId: 'k', events: series });
-    return binding.api.activeEventCall;
+    const { eventId, phase } = binding.get()!;
+    return [eventId, phase === 'moved'];
   };
   // Somebody is early, and this call is still on.
-  expect(whileLive('second')).toEqual({ eventId: 'e', moved: false });
+  expect(whileLive('second')).toEqual(['e', false]);
   await clock.advance(day);
-  expect(whileLive(null)).toEqual({ eventId: 'e', moved: false });
-  expect(whileLive('second')).toEqual({ eventId: 'second', moved: true });
+  expect(whileLive(null)).toEqual(['e', false]);
+  expect(whileLive('second')).toEqual(['second', true]);
   await clock.advance(day);
-  expect(whileLive('third')).toEqual({ eventId: 'third', moved: true });
+  expect(whileLive('third')).toEqual(['third', true]);
   const join = vi.spyOn(events.api, 'joinCommunityEvent');
   expect(askToRejoin).toHaveBeenCalledTimes(1);
   askToRejoin.mock.calls[0]![0]();
@@ -106,7 +107,7 @@ test('a meeting that cannot be joined any more offers no way back', async () => 
   for (const live of [true, false]) report(live, -5 * HOUR);
   await clock.advance(HOUR);
   report(true, -5 * HOUR);
-  expect(binding.api.activeEventCall?.moved).toBe(true);
+  expect(binding.get()?.phase).toBe('moved');
   expect(askToRejoin).not.toHaveBeenCalled();
 });
 
@@ -124,10 +125,10 @@ test('the call ends with the membership, but not because a sign-out emptied the 
 test('a binding counts only in its own room and account', () => {
   const pinned = vi.spyOn(events.api, 'pinCommunityEvents');
   binding.follow({ inCall: true, room: 'other', authEpoch: 1 });
-  expect([binding.api.boundEventCall, binding.api.activeEventCall]).toEqual([null, null]);
+  expect(binding.get()).toBeNull();
   binding.follow({ inCall: true, room: 'r', authEpoch: 1 });
-  expect(binding.api.boundEventCall).toMatchObject({ eventId: 'e' });
+  expect(binding.get()).toMatchObject({ eventId: 'e' });
   binding.follow({ inCall: true, room: 'r', authEpoch: 2 });
-  expect(binding.api.boundEventCall).toBeNull();
+  expect(binding.get()).toBeNull();
   expect(pinned.mock.calls.map(([communityId]) => communityId)).toEqual([null, 'k', null]);
 });

@@ -1,6 +1,6 @@
 import type { EventApi } from '../gateway/community/eventSync';
 import { type Clock, systemClock } from '../platform/clock';
-import { apiOf, createStore, patch } from '../state/store';
+import { createStore } from '../state/store';
 import type { CommunityEvent } from '../vocabulary/community/communities';
 import {
   canJoinEvent,
@@ -15,12 +15,6 @@ export interface EventCallBinding {
   readonly eventId: string;
   readonly roomId: string;
   readonly phase: EventCallPhase;
-}
-
-export interface ActiveEventCall {
-  readonly eventId: string;
-  /** The event's call goes on in another room. */
-  readonly moved: boolean;
 }
 
 interface EventCallGateway {
@@ -69,10 +63,7 @@ const LEFT_COMMUNITY = "That meeting's call ended — you're no longer in that c
 /** Ties the running call to the community event that it belongs to. */
 export function createEventCallBinding(options: EventCallBindingOptions) {
   const { gateway, clock = systemClock } = options;
-  const store = createStore({
-    boundEventCall: null as EventCallBinding | null,
-    activeEventCall: null as ActiveEventCall | null,
-  });
+  const store = createStore<EventCallBinding | null>(null);
   let call: FollowedCall | null = null;
   /** Kept after its call, but valid only in its own room. */
   let binding: EventCallBinding | null = null;
@@ -81,9 +72,8 @@ export function createEventCallBinding(options: EventCallBindingOptions) {
 
   function publish(): EventCallBinding | null {
     const bound = call?.inCall && call.room === binding?.roomId ? binding : null;
-    if (bound !== store.get().boundEventCall) {
-      const activeEventCall = bound && { eventId: bound.eventId, moved: bound.phase === 'moved' };
-      patch(store, { boundEventCall: bound, activeEventCall });
+    if (bound !== store.get()) {
+      store.set(bound);
       // Pinned, so that the events are requested again after each reconnect.
       const isWithOthers = bound?.phase === 'pending' || bound?.phase === 'live';
       gateway.events.pinCommunityEvents(bound?.communityId ?? null, isWithOthers ? bound.eventId : null);
@@ -138,20 +128,12 @@ export function createEventCallBinding(options: EventCallBindingOptions) {
 
   const stopListening = gateway.subscribe(check);
 
-  const api = apiOf(
-    store,
-    {
-      bindEventCall: (communityId: string, eventId: string, roomId: string) =>
-        bind({ communityId, eventId, roomId, phase: 'pending' }),
-    },
-    store.get,
-  );
-
   return {
-    ...api,
-    get api() {
-      return api.get();
-    },
+    /** The event of the running call. */
+    get: store.get,
+    subscribe: store.subscribe,
+    bind: (communityId: string, eventId: string, roomId: string) =>
+      bind({ communityId, eventId, roomId, phase: 'pending' }),
     /** To be called after every change of the call and of the account. */
     follow(next: FollowedCall) {
       if (call && call.authEpoch !== next.authEpoch) binding = null;

@@ -99,7 +99,7 @@ function Events() {
     useGatewayValue(gateway, (g) => g.events),
     notify,
   );
-  const activeEventCall = useStore(calls.call, (call) => call.activeEventCall);
+  const eventCall = useStore(calls.call, (call) => call.eventCall);
   const { communityId = '', focusEventId = null } = useStore(navigation, ({ events }) => events) ?? {};
   const community = useGatewayValue(gateway, (g) => g.communities.all.get(communityId));
   const events = useGatewayValue(gateway, (g) => g.events.communityEvents.get(communityId));
@@ -117,7 +117,7 @@ function Events() {
         requestEvents={gateway.events.requestCommunityEvents}
         onRsvp={gateway.events.rsvpCommunityEvent}
         perms={perms}
-        activeEventCall={activeEventCall}
+        eventCall={eventCall}
         callBusy={callBusy}
         joiningEvents={joiningEvents}
         onJoin={join}

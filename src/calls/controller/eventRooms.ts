@@ -58,8 +58,7 @@ export function createEventRooms({ gateway, call, appState, notify, ask }: Event
       if (!roomId) return;
       if (arrival === 'same-room') {
         // The event's call has returned to this room, so the person is with the others again.
-        if (call.state.eventCall?.eventId === eventId)
-          binding.get().bindEventCall(communityId, eventId, roomId);
+        if (call.state.eventCall?.eventId === eventId) binding.bind(communityId, eventId, roomId);
         return;
       }
       if (arrival === 'busy') {
@@ -79,14 +78,13 @@ export function createEventRooms({ gateway, call, appState, notify, ask }: Event
       batch(() => {
         if (arrival === 'switch') call.move(roomId);
         else call.begin({ roomId, about: {} });
-        binding.get().bindEventCall(communityId, eventId, roomId);
+        binding.bind(communityId, eventId, roomId);
       });
     },
     /** To be called after every change of the call. */
     follow(authEpoch: number): void {
       binding.follow({ inCall: call.isOn, room: call.roomId, authEpoch });
-      const { boundEventCall: eventCall, activeEventCall } = binding.get();
-      patch(call.store, { eventCall, activeEventCall });
+      patch(call.store, { eventCall: binding.get() });
     },
   };
 }

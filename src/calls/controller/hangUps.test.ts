@@ -67,6 +67,6 @@ test('a call that ends by itself takes back no press on "Join"', async () => {
   device.deliver('call-cancelled', { roomId: 'r', fromUserId: 'ann' });
   expect(device.call.phase).toBe('idle');
   device.deliver('community-event-room', { communityId: 'k', eventId: 'e', roomId: 'meeting' });
-  expect(device.call.activeEventCall?.eventId).toBe('e');
+  expect(device.call.eventCall?.eventId).toBe('e');
   device.stop();
 });

@@ -63,7 +63,7 @@ describe('the call of an event', () => {
     await press();
     opens('r');
     list(true);
-    expect(device.call).toMatchObject({ phase: 'active', activeEventCall: { eventId: 'e', moved: false } });
+    expect(device.call).toMatchObject({ phase: 'active', eventCall: { eventId: 'e', phase: 'live' } });
     device.sent();
     device.call.leave();
     expect([types(), device.held]).toEqual([[], []]);
@@ -99,11 +99,11 @@ describe('the call of an event', () => {
     await press();
     opens('r');
     await move();
-    expect(device.call.activeEventCall?.moved).toBe(true);
+    expect(device.call.eventCall?.phase).toBe('moved');
     await press();
     opens('r');
     list(true);
-    expect([device.call.activeEventCall?.moved, device.devices.meshes.length]).toEqual([false, 1]);
+    expect([device.call.eventCall?.phase, device.devices.meshes.length]).toEqual(['live', 1]);
     device.call.leave();
   });
 
@@ -119,7 +119,7 @@ describe('the call of an event', () => {
       opens(roomId);
     }
     expect(device.devices.meshes.map(({ isClosed }) => isClosed)).toEqual([true, false]);
-    expect(device.call.activeEventCall?.moved).toBe(false);
+    expect(device.call.eventCall?.phase).toBe('live');
     restart();
     device.call.leave();
     opens('r2');
@@ -154,7 +154,7 @@ describe('the call of an event', () => {
     await press();
     opens('r');
     await move();
-    expect(device.call.activeEventCall?.moved).toBe(true);
+    expect(device.call.eventCall?.phase).toBe('moved');
     await later();
     device.call.toggleMic();
     device.dialogs.press(device.dialogs.get()!.id, 1);
@@ -165,7 +165,7 @@ describe('the call of an event', () => {
       [true, false],
       false,
     ]);
-    expect(device.call).toMatchObject({ phase: 'active', activeEventCall: { eventId: 'e', moved: false } });
+    expect(device.call).toMatchObject({ phase: 'active', eventCall: { eventId: 'e', phase: 'live' } });
     device.call.leave();
     device.call.joinDmCall(person('ann'), 'dm');
     await press();

@@ -1,7 +1,7 @@
 import type { MediaTracks } from '../../platform/capture/mediaStreams';
 import type { Channel, ChannelRef, Community } from '../../vocabulary/community/communities';
 import type { Group, RequestEntry } from '../../vocabulary/people/people';
-import type { ActiveEventCall, EventCallBinding } from '../eventCallBinding';
+import type { EventCallBinding } from '../eventCallBinding';
 import type { ConnectionState } from '../mesh/types';
 
 /** "ringing-out" until somebody else is in the call that this phone has placed. */
@@ -42,7 +42,6 @@ export interface CallState {
   readonly voiceChannel: ChannelRef | null;
   readonly groupCall: { readonly groupId: string } | null;
   readonly eventCall: EventCallBinding | null;
-  readonly activeEventCall: ActiveEventCall | null;
   /** When somebody else came into a one-to-one call, or this phone into a room where others may be. */
   readonly metAt: number | null;
   /** Since when the call's time is counted. */
@@ -93,7 +92,6 @@ export const NO_CALL: CallState = {
   voiceChannel: null,
   groupCall: null,
   eventCall: null,
-  activeEventCall: null,
   metAt: null,
   talkingSince: null,
   participants: new Map(),

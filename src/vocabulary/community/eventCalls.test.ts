@@ -39,24 +39,24 @@ it('gives the join control one state', () => {
     event,
     now: start,
     canJoinCalls: true,
-    activeEventCall: null,
+    eventCall: null,
     callBusy: false,
     joining: false,
   };
-  const here = { eventId: 'e', moved: false };
-  const moved = { eventId: 'e', moved: true };
+  const here = { eventId: 'e', phase: 'live' } as const;
+  const moved = { eventId: 'e', phase: 'moved' } as const;
   const late = start + 999 * MIN;
   const cases: [Partial<EventJoinInput>, string][] = [
     [{}, 'join'],
     [{ canJoinCalls: false }, 'hidden'],
     [{ callBusy: true }, 'busy'],
     [{ callBusy: true, joining: true }, 'joining'],
-    [{ activeEventCall: here, now: late }, 'here'],
-    [{ activeEventCall: here, now: late, joining: true }, 'here'],
-    [{ activeEventCall: here, joining: true }, 'joining'],
-    [{ activeEventCall: moved }, 'rejoin'],
-    [{ activeEventCall: moved, now: late }, 'hidden'],
-    [{ activeEventCall: { eventId: 'other', moved: false }, callBusy: true }, 'busy'],
+    [{ eventCall: here, now: late }, 'here'],
+    [{ eventCall: here, now: late, joining: true }, 'here'],
+    [{ eventCall: here, joining: true }, 'joining'],
+    [{ eventCall: moved }, 'rejoin'],
+    [{ eventCall: moved, now: late }, 'hidden'],
+    [{ eventCall: { eventId: 'other', phase: 'live' }, callBusy: true }, 'busy'],
   ];
   expect(cases.map(([more]) => eventJoinAffordance({ ...base, ...more }))).toEqual(cases.map((c) => c[1]));
 });

@@ -52,7 +52,7 @@ export interface EventJoinInput {
   readonly now: number;
   readonly canJoinCalls: boolean;
   /** The event call that the member is in. */
-  readonly activeEventCall: { readonly eventId: string; readonly moved: boolean } | null | undefined;
+  readonly eventCall: { readonly eventId: string; readonly phase: EventCallPhase } | null;
   /** The member is in some other call. */
   readonly callBusy: boolean;
   /** A join of this event is waiting for its answer. */
@@ -60,9 +60,9 @@ export interface EventJoinInput {
 }
 
 export function eventJoinAffordance(input: EventJoinInput): EventJoinAffordance {
-  const { event, now, canJoinCalls, activeEventCall, callBusy, joining } = input;
-  const bound = activeEventCall?.eventId === event.id;
-  const here = bound && !activeEventCall.moved;
+  const { event, now, canJoinCalls, eventCall, callBusy, joining } = input;
+  const bound = eventCall?.eventId === event.id;
+  const here = bound && eventCall.phase !== 'moved';
   if (here && !joining) return 'here';
   if (!canJoinCalls || !canJoinEvent(event, now)) return here ? 'here' : 'hidden';
   if (joining) return 'joining';

@@ -22,9 +22,9 @@ const HEIGHT_SHARE = 0.78;
 /** Space kept above the event that the sheet was opened for. */
 const FOCUS_GAP = 8;
 const NO_SERIES: ReadonlySet<string> = new Set();
-const NO_CALL: CallState = { activeEventCall: null, callBusy: false, joiningEvents: new Map() };
+const NO_CALL: CallState = { eventCall: null, callBusy: false, joiningEvents: new Map() };
 
-interface CallState extends Pick<EventJoinInput, 'activeEventCall' | 'callBusy'> {
+interface CallState extends Pick<EventJoinInput, 'eventCall' | 'callBusy'> {
   /** Events whose call is being joined, by event id. */
   readonly joiningEvents: ReadonlyMap<string, true>;
 }
@@ -142,7 +142,7 @@ function Agenda(props: EventsSheetViewProps) {
       </Middle>
     );
   }
-  const { canJoinCalls, activeEventCall, callBusy, joiningEvents } = props;
+  const { canJoinCalls, eventCall, callBusy, joiningEvents } = props;
   return (
     <MovingRows style={styles.list}>
       <ScrollView ref={list} contentContainerStyle={styles.cards}>
@@ -159,7 +159,7 @@ function Agenda(props: EventsSheetViewProps) {
               now={now}
               focused={event === focused}
               onLayout={event === focused ? showFocused : undefined}
-              join={eventJoinAffordance({ event, now, canJoinCalls, activeEventCall, callBusy, joining })}
+              join={eventJoinAffordance({ event, now, canJoinCalls, eventCall, callBusy, joining })}
               onJoin={() => props.onJoin(id)}
               onRsvp={(answer) => props.onRsvp(id, answer)}
               onToggleSeries={toggleSeries}
