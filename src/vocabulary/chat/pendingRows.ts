@@ -66,11 +66,6 @@ export function pendingRowLabel(row: Pick<PendingSend, 'sentId' | 'failed'>): st
   return row.failed !== undefined ? dmFailureLabel(row.failed) : 'Sending…';
 }
 
-export const pendingLabelWhileWaiting = (
-  row: { readonly status: PendingStatus; readonly label: string },
-  waiting: boolean,
-): string => (waiting && row.status === 'sending' ? WAITING_FOR_CONNECTION : row.label);
-
 /** Pending rows sort after all loaded messages, even when this device's clock is behind the server's. */
 export const pendingRowTs = (queuedAt: number, newestOtherTs: number): number =>
   Math.max(queuedAt, newestOtherTs + 1);

@@ -6,19 +6,19 @@ import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
 import { RowButton } from '../row/RowButton';
 import { useThread } from '../threadContext';
-import { uploadLabel } from './uploadingRow';
+import { uploadPercent } from './uploadingRow';
 import { useUploadProgress } from './useUpload';
 
 /** The progress of an upload, where its message will have the time, with a button to cancel it. */
 export function UploadStatus({ stopping }: { readonly stopping: boolean }) {
   const { conversation, draftKey } = useThread();
-  const progress = useUploadProgress();
-  const waiting = useConnectionWait() && !stopping;
+  const percent = uploadPercent(useUploadProgress());
+  const waiting = useConnectionWait();
   return (
     <View style={styles.line}>
       {/* The progress changes too often to be read out. */}
       <Text aria-live={stopping || waiting ? 'polite' : 'off'} numberOfLines={1} style={styles.label}>
-        {waiting ? WAITING_FOR_CONNECTION : uploadLabel(progress, stopping)}
+        {stopping ? 'Stopping…' : waiting ? WAITING_FOR_CONNECTION : `Uploading ${percent}%`}
       </Text>
       {!stopping && (
         <RowButton

@@ -8,7 +8,6 @@ test('a message that is being uploaded shows its caption and its progress', () =
   expect(uploadingThreadRow({ stopping: true, preview }, 'me', noon)).toMatchObject({
     body: 'look',
     ts: noon + 1,
-    label: 'Stopping…',
     upload: { items: [], stopping: true },
   });
   expect([-0.1, 0.425, 0.999, 1].map(uploadPercent)).toEqual([0, 42, 99, 99]);

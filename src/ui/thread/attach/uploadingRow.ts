@@ -19,7 +19,7 @@ export function uploadingThreadRow(
     ts: pendingRowTs(startedAt, lastTs),
     nonce,
     status: 'sending',
-    label: uploadLabel(null, stopping),
+    label: '',
     retryable: false,
     upload: { items, stopping, lastTs },
   };
@@ -28,8 +28,3 @@ export function uploadingThreadRow(
 /** Stays below 100 until the message has been sent. */
 export const uploadPercent = (fraction: number): number =>
   Math.min(99, Math.max(0, Math.floor(fraction * 100)));
-
-export function uploadLabel(fraction: number | null, stopping: boolean): string {
-  if (stopping) return 'Stopping…';
-  return fraction === null ? 'Uploading…' : `Uploading ${uploadPercent(fraction)}%`;
-}

@@ -32,7 +32,6 @@ const nothing: TimelineInput = {
   hasMoreNewer: false,
   unsent: [],
   latched: new Set(),
-  waiting: false,
   today: new Date(2026, 2, 10).getTime(),
 };
 const keys = (input: Partial<TimelineInput>) => timelineOf({ ...nothing, ...input }).rows.map(threadRowKey);
@@ -65,11 +64,10 @@ test('items outside the loaded messages are left out, except for transfers that 
   expect(calls({ hasMoreNewer: true })).toEqual(['c:early', 'f:done', 'f:running']);
 });
 
-test('a failed secret message shows the text of its thread, and a waiting one says what it waits for', () => {
+test('a failed secret message shows the text of its thread', () => {
   const send = { conversation: 'ann', body: 'hi', queuedAt: noon };
   const { rows } = timelineOf({
     ...nothing,
-    waiting: true,
     unsent: [
       { ...send, nonce: 'failed', failed: 'timeout' },
       { ...send, nonce: 'sending' },
@@ -81,7 +79,7 @@ test('a failed secret message shows the text of its thread, and a waiting one sa
   ).toEqual([
     // Below the other from the start, where it stays once that one is sent.
     ['Held back', false],
-    ['Waiting for connection…', false],
+    ['Sending…', false],
   ]);
 });
 

@@ -1,7 +1,7 @@
 // Decides what a thread lists, and in which order.
 import type { PrivateReply } from '../../../gateway/chats/privateReplies';
 import type { CallEvent } from '../../../vocabulary/callRows';
-import { type PendingSend, pendingLabelWhileWaiting } from '../../../vocabulary/chat/pendingRows';
+import type { PendingSend } from '../../../vocabulary/chat/pendingRows';
 import { inLoadedWindow, latchedExemptions } from '../../../vocabulary/chat/seenBy';
 import { isTerminalPhase, type TransferView } from '../../../vocabulary/files/transfers';
 import { uploadingThreadRow } from '../attach/uploadingRow';
@@ -23,8 +23,6 @@ export interface TimelineInput extends LoadedWindow {
   /** The message whose media are being uploaded. */
   readonly upload?: Upload | null;
   readonly wordings?: UnsentMessages['wordings'];
-  /** There has been no connection for a while. */
-  readonly waiting: boolean;
   /** The local midnight at which today began. */
   readonly today: number;
 }
@@ -43,11 +41,9 @@ export const latchTransfers = (
     ({ phase, superseded }) => !superseded && !isTerminalPhase(phase),
   );
 
-function worded(row: PendingThreadRow, { wordings, waiting }: TimelineInput): PendingThreadRow {
-  const wording = row.status === 'failed' ? wordings?.get(row.nonce) : undefined;
-  if (wording) return { ...row, ...wording };
-  const label = pendingLabelWhileWaiting(row, waiting);
-  return label === row.label ? row : { ...row, label };
+function worded(row: PendingThreadRow, { wordings }: TimelineInput): PendingThreadRow {
+  const wording = wordings?.get(row.nonce);
+  return wording ? { ...row, ...wording } : row;
 }
 
 /** With its quote, as the conversation would otherwise move when the server sends the message with it. */

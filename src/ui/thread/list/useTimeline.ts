@@ -1,7 +1,6 @@
 import { useMemo, useState } from 'react';
 import { useMidnightRefresh } from '../../../state/hooks/useMidnightRefresh';
 import { useSameRecord } from '../../../state/hooks/useSameRecord';
-import { useConnectionWait } from '../../controls/connectionWait';
 import { useUpload } from '../attach/useUpload';
 import { useConversationFields } from '../threadContext';
 import type { ThreadRow } from './threadRow';
@@ -22,13 +21,12 @@ export function useTimeline(): readonly ThreadRow[] {
     unsent: unsent.sends,
     wordings: unsent.wordings,
   }));
-  const waiting = useConnectionWait();
   const today = useMidnightRefresh();
   const [held, setHeld] = useState(NOTHING);
   const latched = latchTransfers(held, listed.transfers);
   if (latched !== held) setHeld(latched);
 
-  const input = useSameRecord({ ...listed, upload: useUpload(), latched, waiting, today });
+  const input = useSameRecord({ ...listed, upload: useUpload(), latched, today });
   // A cache: without it, the rows would be the same.
   const [memory] = useState<{ last: Timeline | null }>(() => ({ last: null }));
   return useMemo(() => {

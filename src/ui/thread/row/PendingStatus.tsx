@@ -1,5 +1,6 @@
 import { View } from 'react-native';
 import { useOverdue } from '../../../state/hooks/useOverdue';
+import { WAITING_FOR_CONNECTION } from '../../../vocabulary/chat/pendingRows';
 import { useConnectionWait } from '../../controls/connectionWait';
 import { createStyles } from '../../createStyles';
 import { takeBack } from '../attach/takeBack';
@@ -30,7 +31,11 @@ export function PendingStatus({ send }: { readonly send: PendingThreadRow }) {
   return (
     // Always there: screen readers skip a failure that appears together with its line.
     <View style={isSending && [styles.over, !(isLast && (isSlow || isOffline)) && styles.unseen]}>
-      <RowStatus label={label} hasFailed={hasFailed} numberOfLines={isSending ? 1 : undefined}>
+      <RowStatus
+        label={isSending && isOffline ? WAITING_FOR_CONNECTION : label}
+        hasFailed={hasFailed}
+        numberOfLines={isSending ? 1 : undefined}
+      >
         {hasFailed && (
           <>
             {retryable && (
