@@ -51,9 +51,9 @@ test.each(['a', 'é', '€', '😀', 'x\ud83d', '\ud83d€', '\ude00\ud83d'])(
   },
 );
 
-test('names the verb of the screen in the notice of a refused edit', () => {
-  expect(editRejectedNotice('stale', 'send')).toContain('— send to replace that edit.');
-  expect(editRejectedNotice('constructor', 'save', 'short')).toBe('Not saved — save again');
+test('a refused edit has a notice whatever the reason', () => {
+  expect(editRejectedNotice('stale').full).toContain('— send to replace that edit.');
+  expect(editRejectedNotice('constructor').short).toBe('Not saved — send again');
 });
 
 test('map changes give the same map back when nothing changed', () => {

@@ -98,36 +98,34 @@ export function utf8ByteLength(text: string): number {
   return bytes;
 }
 
-type EditNotice = Record<'full' | 'short', (verb: string) => string>;
-
-const OTHER_EDIT_NOTICE: EditNotice = {
-  full: (verb) => `This edit wasn’t saved — ${verb} again.`,
-  short: (verb) => `Not saved — ${verb} again`,
+const OTHER_EDIT_NOTICE = {
+  full: 'This edit wasn’t saved — send again.',
+  short: 'Not saved — send again',
 };
 
-const EDIT_NOTICES = new Map<string, EditNotice>([
+const EDIT_NOTICES = new Map([
   [
     'stale',
     {
-      full: (verb) =>
-        `This message was edited somewhere else since you opened it — ${verb} to replace that edit.`,
-      short: (verb) => `Edited elsewhere — ${verb} to replace that edit`,
+      full: 'Your edit wasn’t saved. This message was edited somewhere else since you opened it — send to replace that edit.',
+      short: 'Edited elsewhere — send to replace that edit',
     },
   ],
   [
     'too-long',
-    { full: () => 'Too long to save — shorten it.', short: () => 'Too long to save — shorten it' },
+    {
+      full: 'Your edit wasn’t saved. Too long to save — shorten it.',
+      short: 'Too long to save — shorten it',
+    },
   ],
   [
     'throttled',
     {
-      full: (verb) => `Too much long text sent just now — wait a moment, then ${verb} again.`,
-      short: (verb) => `Too much long text — wait, then ${verb} again`,
+      full: 'Your edit wasn’t saved. Too much long text sent just now — wait a moment, then send again.',
+      short: 'Too much long text — wait, then send again',
     },
   ],
 ]);
 
-/** Why an edit was refused; `verb` is what the screen calls trying again ("send", "save"). */
-export function editRejectedNotice(reason: string, verb: string, form: 'full' | 'short' = 'full'): string {
-  return (EDIT_NOTICES.get(reason) ?? OTHER_EDIT_NOTICE)[form](verb);
-}
+/** Why an edit was refused. */
+export const editRejectedNotice = (reason: string) => EDIT_NOTICES.get(reason) ?? OTHER_EDIT_NOTICE;

@@ -91,7 +91,7 @@ export function beginEdit(before: Composing, message: ThreadMessage, full: FullT
   const { reason } = unstored;
   if (reason === undefined) return { ...now, text, picked, edit: { ...edit, savedText: text } };
   const isOvertaken = reason === 'left' && editedAt > unstored.base;
-  const notice = editRejectedNotice(isOvertaken ? 'stale' : reason, 'send', 'short');
+  const notice = editRejectedNotice(isOvertaken ? 'stale' : reason).short;
   return { text, picked, edit: { ...edit, notice }, sent: withoutKey(now.sent, id) };
 }
 
@@ -254,8 +254,6 @@ interface EditReview {
   readonly sends: readonly string[];
 }
 
-const NAMED_REASONS: ReadonlySet<string> = new Set(['stale', 'too-long', 'throttled']);
-
 /** Checks the edits after messages or rejections have arrived. */
 export function reviewEdits(now: Composing, around: EditSurroundings): EditReview {
   const { messages, rejections } = around;
@@ -300,7 +298,7 @@ export function reviewEdits(now: Composing, around: EditSurroundings): EditRevie
       if (edit?.id !== id) continue;
       // The open edit replaces the saved one.
       sent = withoutKey(sent, id);
-      const notice = editRejectedNotice(reason, 'send', 'short');
+      const notice = editRejectedNotice(reason).short;
       edit = { ...edit, savedText: undefined, base: editedAt, notice };
     }
   }
@@ -319,8 +317,6 @@ export function reviewEdits(now: Composing, around: EditSurroundings): EditRevie
     return { now: reviewed, says, heard, sends };
   }
   const { reason = '' } = sent.get(reopened.id)!;
-  says.push(
-    `${NAMED_REASONS.has(reason) ? 'Your edit wasn’t saved. ' : ''}${editRejectedNotice(reason, 'send')}`,
-  );
+  says.push(editRejectedNotice(reason).full);
   return { now: beginEdit(reviewed, reopened, null), says, heard, sends };
 }
