@@ -107,7 +107,7 @@ export function createDmSync(options: DmSyncOptions) {
       const other = message.fromUserId === selfIdRef.current ? message.toUserId : message.fromUserId;
       threads.onMessage(other, names(other), message);
     },
-    'dm-rejected': (frame) => threads.pending.onRejected(frame.clientNonce, frame.reason, frame.toUserId),
+    'dm-rejected': (frame) => threads.pending.onRejected(frame.clientNonce, frame.reason),
     'dm-typing': (frame) => threads.onTyping(frame.fromUserId, frame.fromUserId, frame.isTyping),
     'dm-history'(frame) {
       const taken = threads.onHistory(frame.withUserId, frame);

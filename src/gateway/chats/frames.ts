@@ -200,7 +200,7 @@ export const messageFrames = {
   'dm-pinned': fields({ ...inDm, ...pinned }),
   'dm-pins': fields({ ...withFriend, messages: list(message) }),
   'dm-typing': fields(typing),
-  'dm-rejected': fields({ toUserId: maybe(text), ...rejected }),
+  'dm-rejected': fields(rejected),
   'dm-receipt': fields({ byUserId: text, state: text, upToTs: number, readAt: maybe(time) }),
 
   'group-message': fields({ message: groupMessage }),

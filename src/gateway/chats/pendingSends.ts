@@ -127,14 +127,9 @@ export class PendingSends {
     );
   }
 
-  onRejected(nonce: string, reason: string, conversation?: string): void {
-    const among = conversation === undefined ? [...this.pending.keys()] : [conversation];
-    const holder = among.find((key) => this.rowsOf(key).some((r) => r.nonce === nonce));
-    if (holder === undefined) return;
-    this.setRows(
-      holder,
-      this.rowsOf(holder).map((r) => (r.nonce === nonce && isUnsettled(r) ? { ...r, failed: reason } : r)),
-    );
+  onRejected(nonce: string, reason: string): void {
+    const row = [...this.pending.values()].flat().find((r) => r.nonce === nonce && isUnsettled(r));
+    if (row) this.fail(row.conversation, new Set([nonce]), reason);
   }
 
   /** Called before a page joins the window: a text that stands on the page was stored, even if its echo was lost. */
