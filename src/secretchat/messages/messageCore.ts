@@ -1,5 +1,6 @@
 // The secret threads as screens read them, and what every part of the message side needs of the identity side.
 
+import { pause } from '../../platform/clock';
 import { createStore, patch } from '../../state/store';
 import { withKey } from '../../vocabulary/maps';
 import type { SecretSyncController } from '../sync/controller';
@@ -161,13 +162,7 @@ export class MessageCore {
     const isOwn = userId === this.account?.userId;
     if (!isOwn) this.askedAt.set(userId, this.now());
     const fetched = isOwn ? this.identity.own.sync() : this.identity.contacts.fetch(userId, options);
-    return new Promise((resolve) => {
-      const stop = this.sync.clock.setTimer(CHAIN_WAIT_MS, () => resolve(false));
-      void fetched.then((known) => {
-        stop();
-        resolve(known);
-      });
-    });
+    return Promise.race([fetched, pause(this.sync.clock, CHAIN_WAIT_MS).then(() => false)]);
   }
 
   /** Makes all rosters count as old, so that they are fetched again. */

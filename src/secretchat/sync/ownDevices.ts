@@ -1,6 +1,6 @@
 // Removes devices from the account's secret chats, this one too, and starts the secret chats fresh. The outcome of a
 // change is read from the account's roster and not from the server's response, which may be lost or untrue.
-import type { Cancel } from '../../platform/clock';
+import { type Cancel, pause } from '../../platform/clock';
 import type { ListedSecretDevice } from '../vault/types';
 import type { HiddenKeys } from './hiddenKeys';
 import type { OwnIdentity } from './identity';
@@ -191,13 +191,7 @@ export class OwnDevices {
 
   /** Whether the server answers soon: the person may be about to hand the phone over. */
   private isReached(): Promise<boolean> {
-    return new Promise((resolve) => {
-      const stop = this.core.clock.setTimer(LEAVE_WAIT_MS, () => resolve(false));
-      void this.own.sync().then((isSynced) => {
-        stop();
-        resolve(isSynced);
-      });
-    });
+    return Promise.race([this.own.sync(), pause(this.core.clock, LEAVE_WAIT_MS).then(() => false)]);
   }
 
   private async showVault(userId: string): Promise<string | null> {
