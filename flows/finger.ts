@@ -78,6 +78,28 @@ export async function fingerOn(page: Page) {
       }
       await up();
     },
+    /** Pulls something down until then, and rests there. Returns how far. */
+    async pull(what: Locator, until: () => Promise<unknown>): Promise<number> {
+      const { x, y } = await placeOf(what);
+      let by = 40;
+      const move = () =>
+        screen.send('Input.dispatchTouchEvent', { type: 'touchMove', touchPoints: [{ x, y: y + by }] });
+      await down({ x, y });
+      await move();
+      let isOver = false;
+      const over = until().finally(() => {
+        isOver = true;
+      });
+      for (; !isOver; by++) await move();
+      await over;
+      // Until nothing has scrolled for a while.
+      await page.evaluate(async () => {
+        let last = performance.now();
+        addEventListener('scroll', () => (last = performance.now()), true);
+        while (performance.now() < last + 200) await new Promise(requestAnimationFrame);
+      });
+      return by;
+    },
     /** Moves a finger away from the thumb, which rests on something: the browser enlarges the page. */
     async spread(what: Locator) {
       const { x, y } = await placeOf(what);

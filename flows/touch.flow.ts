@@ -1,3 +1,4 @@
+import { locateRef, post } from '../practice-server/chats/threadFrames';
 import { communitiesIn } from '../practice-server/communities/communityRecords';
 import { seedLeaveRequest } from '../practice-server/time/companySeed';
 import { replaced, timeOf } from '../practice-server/time/companyTime';
@@ -6,7 +7,7 @@ import { attach, choose } from './attaching';
 import { fingerOn } from './finger';
 import { expect, shown, test } from './harness';
 import { picture, recordVideo, textFile, video } from './sender';
-import { accountOf, act, button, field, open, openCompany, pictures, say, tab } from './steps';
+import { accountOf, act, back, button, field, open, openCompany, pictures, say, tab } from './steps';
 
 test('a sheet or dialog that opens under a finger ignores presses that were not meant for it', async ({
   flow,
@@ -113,6 +114,42 @@ test('two fingers that enlarge a message start no reply to it', async ({ flow })
   await finger.spread(message);
   await expect.poll(() => ada.evaluate(() => visualViewport!.scale)).toBeGreaterThan(1);
   expect(await ada.getByText(/^Replying to/).count()).toBe(0);
+});
+
+test('a conversation stays under a finger that pulls it, and follows its end under one that rests near it', async ({
+  flow,
+}) => {
+  const { hub } = flow.server;
+  const [me, ben] = [accountOf(flow, 'Ada'), accountOf(flow, 'Ben')];
+  const place = locateRef(ben, `dm:${me.id}`, hub)!;
+  const send = (body: string) => post(place, { fromUserId: ben.id, body }, hub);
+  const long = 'sunny with a breeze '.repeat(20);
+  for (let i = 0; i < 100; i++) send(`${i} ${long.slice(0, [6, 12, 80, 6, 160, 20, 300, 6, 50][i % 9])}`);
+  const ada = await flow.signedIn('ada');
+  const finger = await fingerOn(ada);
+  const line = ada.getByText(/^95 /).last();
+  const lineAt = async () => (await line.boundingBox())!.y;
+
+  await open(ada, 'Ben');
+  const before = await lineAt();
+  const arrived = ada.getByText(/^Oak sunny/).last();
+  const pulled = await finger.pull(line, () => {
+    send(`Oak ${long}`);
+    return arrived.waitFor({ state: 'attached' });
+  });
+  // The first pixels of a pull don't scroll.
+  expect(Math.abs((await lineAt()) - before - pulled)).toBeLessThan(40);
+  await finger.up();
+
+  await back(ada);
+  await open(ada, 'Ben');
+  await finger.pull(line, async () => {});
+  send('Hello there');
+  const newest = shown(ada, 'Hello there');
+  const awayFromEnd = () =>
+    newest.evaluate((text) => text.closest('[data-row]')!.parentElement!.parentElement!.scrollTop);
+  await expect.poll(awayFromEnd).toBe(0);
+  await finger.up();
 });
 
 test('a download that is pressed twice is not cancelled by the second press', async ({ flow }) => {

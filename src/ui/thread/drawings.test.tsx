@@ -50,7 +50,8 @@ test('a change in a long thread draws only the components that show it', async (
     files: { ...files, transfers: [transfer] },
   });
   await render(
-    <div style={{ display: 'flex', height: 800, width: 400 }}>
+    // So low that the list needs no further rows once it knows their heights.
+    <div style={{ display: 'flex', height: 500, width: 400 }}>
       <ThreadScreen conversation={conversation} onBack={nothing} />
     </div>,
   );

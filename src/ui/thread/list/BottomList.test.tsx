@@ -68,6 +68,10 @@ async function open(rows: readonly Line[]) {
       const row = scroller.querySelector(`[data-testid=${id}]`)?.getBoundingClientRect();
       return row && scroller.getBoundingClientRect().bottom - row.bottom;
     },
+    /** From the start of the view to the highest row drawn. */
+    gapAbove: () =>
+      scroller.querySelector('[data-testid]')!.getBoundingClientRect().top -
+      scroller.getBoundingClientRect().top,
     topOf: (id: string) => scroller.querySelector(`[data-testid=${id}]`)?.getBoundingClientRect().top,
     inView: () => {
       const { top, height } = scroller.getBoundingClientRect();
@@ -83,6 +87,29 @@ test('shows the end of ten thousand rows in its first frame, and draws only what
   await list.settle();
   expect(list.aboveEnd('r9999')).toBe(AT_END);
   expect(list.drawn()).toBeLessThan(40);
+});
+
+test('short rows fill the view before any of them is seen', async () => {
+  const list = await open([]);
+  const gap = new Promise<number>((done) => {
+    const look = () => done(list.gapAbove());
+    new MutationObserver(look).observe(list.scroller, { childList: true, subtree: true });
+  });
+  await list.show(Array.from({ length: 100 }, (_, i) => line(i, 20)));
+  expect(await gap).toBeLessThanOrEqual(0);
+});
+
+test.each([20, 300])('only the row that arrives near the end is drawn (%i px high)', async (height) => {
+  const rows = Array.from({ length: 100 }, (_, i) => line(99 - i, height));
+  const list = await open(rows);
+  await list.scrollBy(-200);
+  const drawn: string[] = [];
+  new MutationObserver((changes) => {
+    for (const { addedNodes } of changes) drawn.push(...Array.from(addedNodes, (row) => row.textContent!));
+  }).observe(list.scroller, { childList: true, subtree: true });
+  list.handle.current!.scrollToEnd();
+  await list.show([line(100, height), ...rows]);
+  expect(drawn).toEqual(['r100']);
 });
 
 test.each([
@@ -143,6 +170,34 @@ test('the end follows new rows, a growing row and a smaller view', async () => {
   expect(list.aboveEnd('r200')).toBe(AT_END);
 });
 
+test('near its end, the list follows a new row, and scrolls on from there', async () => {
+  const rows = lines(0, 200);
+  const list = await open(rows);
+  await list.scrollBy(-30);
+  await list.show([line(200), ...rows]);
+  expect(list.aboveEnd('r200')).toBe(AT_END);
+  const seen = list.inView();
+  const before = list.topOf(seen)!;
+  await list.scrollBy(-60);
+  expect(list.topOf(seen)).toBeCloseTo(before + 60, -0.5);
+});
+
+test('back at its end, the list follows new rows, also with fractions of pixels', async () => {
+  const height = 600.4;
+  let rows = Array.from({ length: 200 }, (_, i) => line(199 - i, 40.3 + (i % 7) * 9.7));
+  const list = await open(rows);
+  await list.show(rows, height);
+  for (let id = 200; id < 210; id++) {
+    for (const top of [-300, 400]) {
+      list.scroller.scrollBy({ top });
+      await list.settle();
+    }
+    rows = [line(id, 60.4), ...rows];
+    await list.show(rows, height);
+    expect(list.aboveEnd(`r${id}`)).toBeCloseTo(AT_END, -0.5);
+  }
+});
+
 test('asks for older rows near the start, once for each page', async () => {
   const list = await open(lines(0, 60));
   expect(list.onNearStart).not.toHaveBeenCalled();
@@ -155,6 +210,17 @@ test('asks for older rows near the start, once for each page', async () => {
   expect(list.onNearStart).toHaveBeenCalledTimes(2);
 });
 
+test('after older rows have come above the view, a key scrolls no further than before', async () => {
+  const list = await open(lines(0, 60));
+  await list.scrollBy(-9000);
+  await list.scrollBy(100);
+  await list.show([...lines(0, 60), ...lines(-60, 0)]);
+  const before = list.topOf('r0')!;
+  list.scroller.scrollBy({ top: -300, behavior: 'smooth' });
+  await new Promise((done) => list.scroller.addEventListener('scrollend', done, { once: true }));
+  expect(list.topOf('r0')).toBeCloseTo(before + 300, -0.5);
+});
+
 test('the start stays in view while the view shrinks and grows', async () => {
   const rows = lines(0, 60);
   const list = await open(rows);
@@ -164,6 +230,18 @@ test('the start stays in view while the view shrinks and grows', async () => {
     await list.show(rows, height);
     expect(list.topOf('r0')).toBeCloseTo(before, -0.5);
   }
+});
+
+test('what is read just above the end stays in view while the keyboard closes and opens', async () => {
+  const rows = lines(0, 60);
+  const list = await open(rows);
+  await list.show(rows, 300);
+  await list.scrollBy(-200);
+  const seen = list.inView();
+  await list.show(rows, 600);
+  const before = list.topOf(seen)!;
+  await list.show(rows, 300);
+  expect(list.topOf(seen)).toBeCloseTo(before, -0.5);
 });
 
 test('what is read in the middle stays there while the screen is turned, and back', async () => {
@@ -196,16 +274,45 @@ test('a few rows stand at the bottom, and the list asks for more by itself', asy
   expect(list.aboveEnd('r2')).toBe(AT_END);
 });
 
-test('goes to a row far away, and back to the end', async () => {
-  const list = await open(lines(0, 10_000));
+test.each([
+  ['far away', 'r4000', lines(0, 10_000)],
+  ['just above the view', 'r9960', Array.from({ length: 100 }, (_, i) => line(9999 - i, 20))],
+])('goes to a row %s, and back to the end', async (_, id, rows) => {
+  const list = await open(rows);
   expect(list.handle.current!.scrollToKey('none')).toBe(false);
-  expect(list.handle.current!.scrollToKey('r4000')).toBe(true);
-  await new Promise((done) => setTimeout(done, 300));
-  const { top, bottom } = list.scroller.querySelector('[data-testid=r4000]')!.getBoundingClientRect();
-  expect((top + bottom) / 2).toBeCloseTo(list.scroller.getBoundingClientRect().top + 300, -1.5);
+  expect(list.handle.current!.scrollToKey(id)).toBe(true);
+  // The list is drawn again as soon as it moves.
+  await new Promise((done) => list.scroller.addEventListener('scroll', done, { once: true }));
+  await list.show(rows);
+  const fromMiddle = () => {
+    const row = list.scroller.querySelector(`[data-testid=${id}]`)?.getBoundingClientRect();
+    return row && Math.abs((row.top + row.bottom) / 2 - list.scroller.getBoundingClientRect().top - 300);
+  };
+  await expect.poll(fromMiddle).toBeLessThan(1);
   list.handle.current!.scrollToEnd();
   await list.settle();
   expect(list.aboveEnd('r9999')).toBe(AT_END);
+});
+
+test('a jump arrives although a new row and the event of an earlier scroll come before it is drawn', async () => {
+  const rows = lines(0, 10_000);
+  const list = await open(rows);
+  list.handle.current!.scrollToKey('r4000');
+  list.scroller.dispatchEvent(new Event('scroll'));
+  await list.show([line(10_000), ...rows]);
+  await expect.poll(list.inView).toBe('r4000');
+});
+
+test('the way back from a jump leads to the last row, although the rows on it are higher than guessed', async () => {
+  const list = await open(Array.from({ length: 120 }, (_, i) => line(119 - i, i < 30 ? 30 : 110)));
+  list.handle.current!.scrollToKey('r36');
+  await list.settle();
+  while (list.scroller.scrollTop < 0) {
+    list.scroller.scrollTop += 250;
+    await painted();
+  }
+  await list.settle();
+  expect(list.aboveEnd('r119')).toBe(AT_END);
 });
 
 test.each([-70, 70])('rows that are drawn for the first time cause no jolt (%i)', async (step) => {

@@ -56,10 +56,8 @@ export function BottomList<Row>(props: BottomListProps<Row>) {
 
   useLayoutEffect(() => view.watch(), [view]);
   useLayoutEffect(() => keepPlace(element.current), []);
-  // When these change, the position is corrected at once. Rows that scroll into view are corrected after their layout,
-  // which saves a second one.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: these may have moved what is being read
-  useLayoutEffect(view.settle, [view, rows, footer]);
+  // After each drawing, so that every frame is complete and in its place.
+  useLayoutEffect(view.arrange);
   useImperativeHandle(ref, () => view, [view]);
 
   return (

@@ -4,13 +4,15 @@ import { RowSizes, type Span, spanBetween } from './listSpan';
 
 /** In pixels. As near to its end as this, the list follows new rows. */
 const FOLLOW_WITHIN = 48;
+/** In milliseconds. For so long after a step away from its end, nothing new pulls the list back there. */
+const LEAVING_MS = 100;
 /** In heights of the view. More rows are requested when the first one is nearer than this. */
 const START_WITHIN = 0.4;
 /** In pixels. Rows are drawn this far beyond the view, ahead of a fast finger. */
 const AHEAD = 500;
 const GUESSED_ROW = 56;
-/** Enough to fill the first frame of a tall screen. */
-const FIRST_ROWS = 24;
+/** So many rows are drawn first. Once their heights are known, others fill the view, still before the first frame. */
+const FIRST_ROWS = 10;
 /** By what part the height of the list may be wrong while nobody scrolls. */
 const HEIGHT_OFF = 0.05;
 /**
@@ -24,18 +26,23 @@ const firstSpan = (count: number): Span => ({ from: 0, to: Math.min(count, FIRST
 /**
  * Decides which rows a list that starts at its end draws, and keeps its position.
  * The browser itself keeps the distance of a reversed column from its end, so that opening, scrolling back and an open
- * keyboard need no correction. Inside the column, it counts from the start: if the height changes during a fast scroll,
- * the content jumps. So the guessed height stays until the list rests.
+ * keyboard need no correction. Inside the column, it counts from the start: if the height changes between two frames of
+ * a scroll, or on the way to a row, the content jumps. So the list draws within frames, and its guessed height stays
+ * until it rests.
  */
 export class BottomView<Row> {
   private rows: readonly Row[] = [];
   private keyOf: (row: Row) => string = String;
   private span = firstSpan(0);
-  private height = 0;
+  /** Undefined while the first row is drawn, since the list then has its true height. */
+  private height: number | undefined;
 
   private readonly sizes = new RowSizes(GUESSED_ROW);
   private readonly items = new Map<string, HTMLElement>();
-  private readonly observer = new ResizeObserver((entries) => this.onSizes(entries));
+  private readonly observer = new ResizeObserver(() => {
+    this.isShown = this.measure();
+    requestAnimationFrame(this.draw);
+  });
 
   private atEnd = true;
   /**
@@ -50,7 +57,8 @@ export class BottomView<Row> {
   /** Key of a row to scroll to the middle as soon as it is drawn. */
   private target: string | null = null;
   private isMoving = false;
-  /** The current rows have been on the screen. */
+  private leavesUntil = 0;
+  /** Whether the current rows have been laid out for a frame. Before that, a jump goes to its row at once. */
   private isShown = false;
   /** The rows for which more were last requested, so that this happens once for each page. */
   private askedFor: string | null = null;
@@ -68,16 +76,10 @@ export class BottomView<Row> {
       this.rows = rows;
       this.keyOf = keyOf;
       this.isShown = false;
-      this.span = this.atEnd ? this.spanAtEnd(before) : this.spanAfter(before);
-      this.height = this.likelyHeight();
+      this.moveTo(this.atEnd ? this.spanAtEnd(before) : this.spanAfter(before));
     }
-    const { span } = this;
-    return {
-      drawn: rows.slice(span.from, span.to).reverse(),
-      below: span.below,
-      /** Undefined once the first row is drawn, since the list then has its true height. */
-      height: span.to < rows.length ? this.height : undefined,
-    };
+    const { from, to, below } = this.span;
+    return { drawn: rows.slice(from, to).reverse(), below, height: this.height };
   }
 
   /** Called when the list has been mounted. Returns the function to call when it is unmounted. */
@@ -98,22 +100,27 @@ export class BottomView<Row> {
 
   onScroll = (): void => {
     this.isMoving = true;
-    // The list's own corrections cause this event, too, but they don't change what the person is reading.
-    const isScrolled = this.view.current?.scrollTop !== this.anchoredAt;
-    // Rows that were drawn since the last frame may have moved the content, which must not be taken for scrolling.
     this.settle();
-    if (isScrolled) this.note();
-    // Draws in this very frame: by the next one, a fast finger has reached the end of the drawn rows.
-    if (this.fill()) flushSync(this.redraw);
+    this.draw();
   };
 
   onScrollEnd = (): void => {
     this.isMoving = false;
-    if (this.fill()) this.redraw();
+    this.leavesUntil = 0;
+    this.draw();
   };
 
-  /** Moves what the person is reading back to where it was. */
-  settle = (): void => {
+  /** Called after each drawing, before it is seen. Rows that are missing out of view can wait for the next frame. */
+  arrange = (): void => {
+    // A target that isn't drawn now has gone from the list.
+    if (this.target !== null && !this.items.has(this.target)) this.target = null;
+    if (!this.measure()) return;
+    const { from, to } = this.spanInView(0);
+    if ((from < this.span.from || to > this.span.to) && this.fill()) this.redraw();
+  };
+
+  /** Goes to the target if it is drawn. Otherwise, moves what the person is reading back to where it was. */
+  private settle(): void {
     const view = this.view.current;
     if (!view) return;
     if (view.clientHeight > 0 && view.clientWidth !== this.width) this.turn(view);
@@ -128,35 +135,34 @@ export class BottomView<Row> {
     // The event of a scroll may still be on its way. At its start, a view that grows scrolls by itself.
     const start = view.clientHeight - view.scrollHeight;
     const since = view.scrollTop - Math.max(this.anchoredAt, start);
-    if (this.atEnd && since === 0) {
-      view.scrollTop = 0;
-    } else if (this.anchor) {
-      const { key, top } = this.anchor;
-      const item = this.items.get(key);
-      const wanted = top - since;
-      const moved = item ? this.topOf(item) - wanted : 0;
+    const { anchor } = this;
+    const item = anchor && this.items.get(anchor.key);
+    const wanted = anchor ? anchor.top - since : 0;
+    // Without an anchor, everything may have moved.
+    const moved = () => (item ? this.topOf(item) - wanted : Number.POSITIVE_INFINITY);
+    if (Math.abs(moved()) >= 1) {
+      // Near its end, the list follows any change from the middle of the view down.
+      if (this.atEnd && since === 0 && performance.now() > this.leavesUntil) view.scrollTop = 0;
       // A relative step doesn't interrupt a scroll in progress.
-      if (Math.abs(moved) >= 1) view.scrollBy({ top: moved, behavior: 'instant' });
-      const reached = item ? this.topOf(item) : wanted;
-      // Browsers scroll by whole pixels. If the anchor took over the remainder, it would add up with each new row.
-      const isThere = Math.abs(reached - wanted) < 1;
-      this.anchor = item ? { ...this.anchor, top: isThere ? wanted : reached } : null;
+      else if (item) view.scrollBy({ top: moved(), behavior: 'instant' });
     }
-    this.anchoredAt = view.scrollTop;
-    // A jump ended where nothing was drawn yet, or the row of the anchor has gone.
-    if (!this.anchor && !this.atEnd) this.note();
+    if (since !== 0) this.leavesUntil = since < 0 ? performance.now() + LEAVING_MS : 0;
+    const isThere = Math.abs(moved()) < 1;
+    if (since === 0 && item && (isThere || !this.atEnd)) {
+      // Browsers scroll by whole pixels. If the anchor took over the remainder, it would add up with each new row.
+      this.anchor = { ...anchor, top: isThere ? wanted : this.topOf(item) };
+      this.anchoredAt = view.scrollTop;
+    } else {
+      this.note();
+    }
     this.askNearStart(view);
-  };
+  }
 
   scrollToKey(key: string): boolean {
     const index = this.rows.findIndex((row) => this.keyOf(row) === key);
     if (index < 0) return false;
     const item = this.items.get(key);
     if (item && this.isShown) {
-      // From here on, the list keeps its place by this row, and not by its end.
-      this.atEnd = false;
-      this.anchor = { key, top: this.topOf(item), read: item.offsetHeight / 2 };
-      this.anchoredAt = this.view.current?.scrollTop ?? 0;
       item.scrollIntoView({ block: 'center', behavior: reduceMotion() ? 'instant' : 'smooth' });
       return true;
     }
@@ -165,9 +171,9 @@ export class BottomView<Row> {
       this.settle();
       return true;
     }
+    this.atEnd = false;
     const below = this.heightOf(0, index);
-    this.span = this.spanAround(below - AHEAD, below + AHEAD, { from: index, to: index + 1, below });
-    this.height = this.likelyHeight();
+    this.moveTo(this.spanAround(below - AHEAD, below + AHEAD, { from: index, to: index + 1, below }));
     this.redraw();
     return true;
   }
@@ -179,8 +185,11 @@ export class BottomView<Row> {
   scrollToEnd(): void {
     this.atEnd = true;
     this.anchor = null;
-    this.span = firstSpan(this.rows.length);
-    this.redraw();
+    // Near the end, its rows are drawn already.
+    if (this.span.from > 0) {
+      this.moveTo(firstSpan(this.rows.length));
+      this.redraw();
+    }
     if (this.view.current) this.view.current.scrollTop = 0;
   }
 
@@ -196,19 +205,31 @@ export class BottomView<Row> {
     return height;
   }
 
-  private likelyHeight(): number {
+  private moveTo(span: Span): void {
+    this.span = span;
+    this.height = this.likelyHeight();
+  }
+
+  private likelyHeight(): number | undefined {
     const { from, to, below } = this.span;
-    return below + this.heightOf(from, to) + (this.rows.length - to) * this.sizes.average;
+    if (to === this.rows.length) return undefined;
+    // With a fraction of a pixel, the end lies now at one position and now at the next, as if somebody had scrolled.
+    return Math.round(below + this.heightOf(from, to) + (this.rows.length - to) * this.sizes.average);
   }
 
   private spanAround = (low: number, high: number, last: Span): Span =>
     spanBetween(low, high, last, this.rows.length, this.sizeAt);
 
+  private spanInView(ahead: number): Span {
+    const { scrollTop, clientHeight } = this.view.current!;
+    return this.spanAround(-scrollTop - ahead, clientHeight - scrollTop + ahead, this.span);
+  }
+
   /** The rows to draw at the end of the list: those drawn before, with the new ones below them. */
   private spanAtEnd(before: readonly Row[]): Span {
-    const first = firstSpan(this.rows.length);
-    // If all rows were drawn before, their number doesn't tell how many fit into the view.
-    return this.span.to === before.length ? first : { ...first, to: this.spanAfter(before).to };
+    const { from, to } = this.spanAfter(before);
+    // After this many new ones, however low, those drawn before are out of view.
+    return from > 4 * FIRST_ROWS ? firstSpan(this.rows.length) : { from: 0, to, below: 0 };
   }
 
   /** The drawn rows at their new place in the changed list; its end if none of them is left. */
@@ -226,19 +247,19 @@ export class BottomView<Row> {
     return { from, to, below: this.heightOf(0, from) };
   }
 
-  private onSizes(entries: readonly ResizeObserverEntry[]): void {
-    // While the list is hidden, its rows have no heights.
-    if (!this.view.current?.clientHeight) return;
-    this.isShown = true;
+  /** Keeps the place, and takes the heights of the drawn rows. Returns false while the list is hidden, and has none. */
+  private measure(): boolean {
+    if (!this.view.current?.clientHeight) return false;
     // Needs the sizes from before, if the width has changed.
     this.settle();
-    for (const { target, borderBoxSize } of entries) {
-      const key = (target as HTMLElement).dataset.row;
-      const size = borderBoxSize[0]?.blockSize;
-      if (key !== undefined && size !== undefined && target.isConnected) this.sizes.set(key, size);
-    }
-    if (this.fill()) this.redraw();
+    for (const [key, item] of this.items) this.sizes.set(key, item.getBoundingClientRect().height);
+    return true;
   }
+
+  /** Draws at once: by the next frame, a fast finger has reached the end of the drawn rows. */
+  private readonly draw = (): void => {
+    if (this.fill()) flushSync(this.redraw);
+  };
 
   /** In another width, all texts wrap anew and nothing can stand still. What is read in the middle stays there. */
   private turn(view: HTMLElement): void {
@@ -253,19 +274,22 @@ export class BottomView<Row> {
   /** Adds the rows that have come near the view. Returns whether there is anything new to draw. */
   private fill(): boolean {
     const view = this.view.current;
-    if (!view) return false;
-    const { span, height, rows } = this;
+    // The rows around a target are still to be drawn.
+    if (!view?.clientHeight || this.target !== null) return false;
+    const { span, height } = this;
     const top = view.clientHeight - view.scrollTop;
-    this.span = this.spanAround(-view.scrollTop - AHEAD, top + AHEAD, span);
+    this.span = this.spanInView(AHEAD);
     const likely = this.likelyHeight();
-    const wasWhole = span.to === rows.length;
-    const isShort = height - top < ROOM_ABOVE && likely > height;
-    const isOff = !this.isMoving && Math.abs(likely - height) > height * HEIGHT_OFF;
-    if (wasWhole || isShort || isOff) this.height = likely;
-    return this.span !== span || (this.height !== height && this.span.to < rows.length);
+    const isWrong =
+      height === undefined ||
+      likely === undefined ||
+      (likely > height && height - top < ROOM_ABOVE) ||
+      (!this.isMoving && Math.abs(likely - height) > height * HEIGHT_OFF);
+    if (isWrong) this.height = likely;
+    return this.span !== span || this.height !== height;
   }
 
-  /** Notes what the person is reading, after they have scrolled. */
+  /** Notes what the person is reading, and whether that is the end. */
   private note(): void {
     const view = this.view.current;
     if (!view) return;

@@ -49,5 +49,10 @@ export function spanBetween(
   if (from === 0) below = 0;
   let to = from;
   for (let top = below; to < count && top < high; to++) top += sizeAt(to);
+  // The rows below were guessed too low. They need room, or nobody could scroll to them.
+  if (below < 0) {
+    below = 0;
+    for (let i = 0; i < from; i++) below += sizeAt(i);
+  }
   return from === last.from && to === last.to && below === last.below ? last : { from, to, below };
 }
