@@ -22,6 +22,8 @@ export async function fingerOn(page: Page) {
     const { x, y, width, height } = (await what.boundingBox())!;
     return { x: x + width / 2, y: y + height / 2 };
   };
+  const twoFrames = () =>
+    page.evaluate(() => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))));
   return {
     down: async (what: Locator) => down(await placeOf(what)),
     up: () => up(),
@@ -70,9 +72,7 @@ export async function fingerOn(page: Page) {
       await tapped();
       await down(place);
       // A real finger rests for longer than a frame before it moves.
-      await page.evaluate(
-        () => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))),
-      );
+      await twoFrames();
       for (let { x, y } = place; y > 0; y -= 10) {
         await screen.send('Input.dispatchTouchEvent', { type: 'touchMove', touchPoints: [{ x, y }] });
       }
@@ -114,6 +114,8 @@ export async function fingerOn(page: Page) {
       await move('touchStart', 30);
       for (let apart = 40; apart <= 100; apart += 10) await move('touchMove', apart);
       await up();
+      // The browser enlarges the page a frame later, also if a key has closed the picture meanwhile.
+      await twoFrames();
     },
     /** The second tap follows soon, but lasts longer. */
     async tapTwice(what: Locator) {
