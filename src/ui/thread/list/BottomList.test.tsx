@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
 import { BottomList, type BottomListHandle } from './BottomList';
 
@@ -182,7 +182,10 @@ test('near its end, the list follows a new row, and scrolls on from there', asyn
   expect(list.topOf(seen)).toBeCloseTo(before + 60, -0.5);
 });
 
-test('back at its end, the list follows new rows, also with fractions of pixels', async () => {
+// As on most phones, the browser then scrolls by fractions of pixels.
+test.each([1, 2.75])('back at its end, the list follows new rows, enlarged %f times', async (zoom) => {
+  document.documentElement.style.zoom = `${zoom}`;
+  onTestFinished(() => void document.documentElement.style.removeProperty('zoom'));
   const height = 600.4;
   let rows = Array.from({ length: 200 }, (_, i) => line(199 - i, 40.3 + (i % 7) * 9.7));
   const list = await open(rows);
@@ -194,8 +197,30 @@ test('back at its end, the list follows new rows, also with fractions of pixels'
     }
     rows = [line(id, 60.4), ...rows];
     await list.show(rows, height);
-    expect(list.aboveEnd(`r${id}`)).toBeCloseTo(AT_END, -0.5);
+    expect(list.aboveEnd(`r${id}`)).toBeCloseTo(AT_END * zoom, -0.5);
   }
+});
+
+test.each([
+  ['the last row has gone', -150, 600, (rows: Line[]) => rows.slice(1)],
+  ['the keyboard has closed', -150, 900, (rows: Line[]) => rows],
+  [
+    'of a jump from far away',
+    -3000,
+    600,
+    (rows: Line[], list: BottomListHandle) => {
+      list.scrollToKey('r60');
+      return rows;
+    },
+  ],
+])('the list also follows its end if it came there because %s', async (_, from, height, change) => {
+  const rows = [line(60, 300), ...lines(0, 60)];
+  const list = await open(rows);
+  await list.scrollBy(from);
+  const left = change(rows, list.handle.current!);
+  await list.show(left, height);
+  await list.show([line(61), ...left], height);
+  expect(list.aboveEnd('r61')).toBe(AT_END);
 });
 
 test('asks for older rows near the start, once for each page', async () => {

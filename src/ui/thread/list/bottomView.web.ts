@@ -21,6 +21,9 @@ const HEIGHT_OFF = 0.05;
  */
 const ROOM_ABOVE = 2500;
 
+/** The end lies at 0, or up to one pixel beyond if heights have fractions, as they do on most phones. */
+const positionOf = (view: HTMLElement): number => Math.min(0, view.scrollTop);
+
 const firstSpan = (count: number): Span => ({ from: 0, to: Math.min(count, FIRST_ROWS), below: 0 });
 
 /**
@@ -76,6 +79,8 @@ export class BottomView<Row> {
       this.rows = rows;
       this.keyOf = keyOf;
       this.isShown = false;
+      // Not only a scroll may have brought the end into view, but also the keyboard, a deleted message or a jump.
+      this.atEnd ||= rows[0] !== before[0] && this.target === null && this.isNearEnd();
       this.moveTo(this.atEnd ? this.spanAtEnd(before) : this.spanAfter(before));
     }
     const { from, to, below } = this.span;
@@ -129,12 +134,11 @@ export class BottomView<Row> {
       this.target = null;
       view.scrollTop += this.topOf(target) - (view.clientHeight - target.offsetHeight) / 2;
       this.note();
-      this.atEnd = false;
       return;
     }
     // The event of a scroll may still be on its way. At its start, a view that grows scrolls by itself.
     const start = view.clientHeight - view.scrollHeight;
-    const since = view.scrollTop - Math.max(this.anchoredAt, start);
+    const since = positionOf(view) - Math.max(this.anchoredAt, start);
     const { anchor } = this;
     const item = anchor && this.items.get(anchor.key);
     const wanted = anchor ? anchor.top - since : 0;
@@ -151,7 +155,7 @@ export class BottomView<Row> {
     if (since === 0 && item && (isThere || !this.atEnd)) {
       // Browsers scroll by whole pixels. If the anchor took over the remainder, it would add up with each new row.
       this.anchor = { ...anchor, top: isThere ? wanted : this.topOf(item) };
-      this.anchoredAt = view.scrollTop;
+      this.anchoredAt = positionOf(view);
     } else {
       this.note();
     }
@@ -193,6 +197,10 @@ export class BottomView<Row> {
     if (this.view.current) this.view.current.scrollTop = 0;
   }
 
+  private isNearEnd(): boolean {
+    return this.anchoredAt >= -FOLLOW_WITHIN;
+  }
+
   private topOf(item: HTMLElement): number {
     return item.getBoundingClientRect().top - (this.view.current?.getBoundingClientRect().top ?? 0);
   }
@@ -213,8 +221,7 @@ export class BottomView<Row> {
   private likelyHeight(): number | undefined {
     const { from, to, below } = this.span;
     if (to === this.rows.length) return undefined;
-    // With a fraction of a pixel, the end lies now at one position and now at the next, as if somebody had scrolled.
-    return Math.round(below + this.heightOf(from, to) + (this.rows.length - to) * this.sizes.average);
+    return below + this.heightOf(from, to) + (this.rows.length - to) * this.sizes.average;
   }
 
   private spanAround = (low: number, high: number, last: Span): Span =>
@@ -293,8 +300,8 @@ export class BottomView<Row> {
   private note(): void {
     const view = this.view.current;
     if (!view) return;
-    this.anchoredAt = view.scrollTop;
-    this.atEnd = -view.scrollTop <= FOLLOW_WITHIN;
+    this.anchoredAt = positionOf(view);
+    this.atEnd = this.isNearEnd();
     this.anchor = null;
     const middle = view.clientHeight / 2;
     for (const [key, item] of this.items) {
