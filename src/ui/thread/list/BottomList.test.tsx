@@ -128,6 +128,19 @@ test.each([
   expect(list.topOf(seen)).toBeCloseTo(before, -0.5);
 });
 
+test('only a person’s scroll is heard, not the list’s own, which would end the press of a finger on a row', async () => {
+  const list = await open(lines(0, 200));
+  const heard = vi.fn();
+  list.scroller.addEventListener('scroll', heard);
+  await list.scrollBy(-900);
+  expect(heard).toHaveBeenCalled();
+  heard.mockClear();
+  const before = list.scroller.scrollTop;
+  await list.show([line(200), ...lines(0, 200)]);
+  expect(list.scroller.scrollTop).toBeLessThan(before);
+  expect(heard).not.toHaveBeenCalled();
+});
+
 test('the rows in view stay still after a jump, and after the one in the middle was removed', async () => {
   const rows = lines(0, 400);
   const list = await open(rows);
@@ -307,7 +320,7 @@ test.each([
   expect(list.handle.current!.scrollToKey('none')).toBe(false);
   expect(list.handle.current!.scrollToKey(id)).toBe(true);
   // The list is drawn again as soon as it moves.
-  await new Promise((done) => list.scroller.addEventListener('scroll', done, { once: true }));
+  await new Promise((done) => addEventListener('scroll', done, { once: true, capture: true }));
   await list.show(rows);
   const fromMiddle = () => {
     const row = list.scroller.querySelector(`[data-testid=${id}]`)?.getBoundingClientRect();

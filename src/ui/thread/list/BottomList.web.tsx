@@ -63,7 +63,6 @@ export function BottomList<Row>(props: BottomListProps<Row>) {
   return (
     <div
       ref={element}
-      onScroll={view.onScroll}
       onScrollEnd={view.onScrollEnd}
       style={{
         ...(column.scroller as CSSProperties),

@@ -91,7 +91,12 @@ export class BottomView<Row> {
   watch = (): (() => void) => {
     const view = this.view.current!;
     this.observer.observe(view);
-    return () => this.observer.unobserve(view);
+    // Captured, so that it comes before all others.
+    window.addEventListener('scroll', this.onScroll, true);
+    return () => {
+      this.observer.unobserve(view);
+      window.removeEventListener('scroll', this.onScroll, true);
+    };
   };
 
   mount = (item: HTMLElement, key: string): (() => void) => {
@@ -103,7 +108,11 @@ export class BottomView<Row> {
     };
   };
 
-  onScroll = (): void => {
+  private readonly onScroll = (event: Event): void => {
+    const view = this.view.current;
+    if (!view || event.target !== view) return;
+    // Nobody else hears of the list's own corrections: they would end the press of a finger that rests on a row.
+    if (positionOf(view) === this.anchoredAt) event.stopPropagation();
     this.isMoving = true;
     this.settle();
     this.draw();
