@@ -1,5 +1,5 @@
-import { Activity, memo } from 'react';
-import { Pressable } from 'react-native';
+import { Activity, memo, type ReactNode } from 'react';
+import { Pressable, TextInput } from 'react-native';
 import { expect, test } from 'vitest';
 import { render } from 'vitest-browser-react';
 import { Text } from '../Text';
@@ -8,11 +8,17 @@ import { RowList } from './RowList';
 
 const ROWS = Array.from({ length: 1000 }, (_, i) => `Row ${i}`);
 
-const List = () => (
+interface ListProps {
+  readonly rows?: readonly string[];
+  readonly header?: ReactNode;
+}
+
+const List = ({ rows = ROWS, header }: ListProps) => (
   <RowList
     name="list"
     testID="list"
-    rows={ROWS}
+    rows={rows}
+    header={header}
     keyOf={(row) => row}
     drawRow={(row) => (
       <Pressable nativeID={row} role="button" style={{ height: 60 }}>
@@ -48,6 +54,50 @@ test('a list that is shown again has its scroll position and focus back', async 
   await screen.rerender(page(true));
   expect(scroller().scrollTop).toBe(1500);
   expect(document.activeElement).toBe(row());
+});
+
+const Page = (props: ListProps) => (
+  <div style={{ display: 'flex', position: 'fixed', inset: 0 }}>
+    <List {...props} />
+  </div>
+);
+
+test.each([
+  ['the first row in view moves to the start', 'Row 10'],
+  ['one in the middle moves there', 'Row 12'],
+  ['one further down moves there', 'Row 40'],
+  ['a new one comes there', 'New row'],
+])('what is in view stays there when %s', async (_, moved) => {
+  const screen = await render(<Page />);
+  const list = screen.getByTestId('list').element();
+  list.scrollTop = 600;
+  const row = screen.getByText('Row 13', { exact: true });
+  await expect.element(row).toBeInViewport();
+  const { top } = row.element().getBoundingClientRect();
+  await screen.rerender(<Page rows={[moved, ...ROWS.filter((name) => name !== moved)]} />);
+  // The browser may move the list with the next frame.
+  for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame);
+  expect(row.element().getBoundingClientRect().top).toBe(top);
+});
+
+test('the next row takes the place of one that has gone, as for answering requests one after another', async () => {
+  const screen = await render(<Page />);
+  const list = screen.getByTestId('list').element();
+  list.scrollTop = 600;
+  const topOf = (row: string) => screen.getByText(row, { exact: true }).element().getBoundingClientRect().top;
+  await expect.element(screen.getByText('Row 13', { exact: true })).toBeInViewport();
+  const top = topOf('Row 12');
+  await screen.rerender(<Page rows={ROWS.filter((name) => name !== 'Row 12')} />);
+  await expect.poll(() => topOf('Row 13')).toBe(top);
+});
+
+test('a field that opens above the rows with the focus comes into view', async () => {
+  const screen = await render(<Page />);
+  const list = screen.getByTestId('list').element();
+  list.scrollTop = 600;
+  await expect.element(screen.getByText('Row 13', { exact: true })).toBeInViewport();
+  await screen.rerender(<Page header={<TextInput autoFocus aria-label="Handle" />} />);
+  await expect.element(screen.getByLabelText('Handle')).toBeInViewport();
 });
 
 test('a list that was scrolled far down is light again once the person has been elsewhere', async () => {

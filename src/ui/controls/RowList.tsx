@@ -36,7 +36,7 @@ export function RowList<Row>(props: RowListProps<Row>) {
   // Rows far below are removed while another screen covers the list, as each one would slow down its return.
   useLayoutEffect(() => () => setReach(scrolled.current), [scrolled]);
   return (
-    <MovingRows style={styles.fill}>
+    <MovingRows style={styles.fill} scroller={place.ref}>
       <ScrollView
         {...place}
         {...scroller}

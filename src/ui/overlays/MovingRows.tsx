@@ -1,9 +1,12 @@
-import { Component, createRef, type ReactNode } from 'react';
+import { Component, createRef, type ReactNode, type RefObject } from 'react';
 import { type StyleProp, View, type ViewStyle } from 'react-native';
 import { notePlaces } from '../../platform/input/presses';
+import { holdRows } from '../../platform/screen/holdRows';
 
 interface MovingRowsProps {
   readonly style?: StyleProp<ViewStyle>;
+  /** The scroller, if it should keep the rows in view where they are. */
+  readonly scroller?: RefObject<unknown>;
   readonly children: ReactNode;
 }
 
@@ -17,11 +20,12 @@ export class MovingRows extends Component<MovingRowsProps> {
   // The reason for a class: no hook runs before React changes the page.
   override getSnapshotBeforeUpdate() {
     notePlaces(this.root.current);
-    return null;
+    return holdRows(this.props.scroller?.current);
   }
 
-  // React warns if this is missing beside `getSnapshotBeforeUpdate`.
-  override componentDidUpdate() {}
+  override componentDidUpdate(_props: MovingRowsProps, _state: unknown, putBack: () => void) {
+    putBack();
+  }
 
   override render() {
     return (
