@@ -75,6 +75,8 @@ function refuseEarlyKeys(button: HTMLElement): void {
 export function returnFocus(before: unknown, view?: Element): void {
   // Nothing had the focus before.
   if (!(before instanceof HTMLElement) || before === document.body || opensKeyboard(before)) return;
+  // react-native-web does the same for its windows a moment later, and would scroll there.
+  if (document.activeElement === document.body) before.focus({ preventScroll: true });
   // What the view covered may still be hidden until all is drawn.
   queueMicrotask(() => {
     const at = document.activeElement;
@@ -85,6 +87,13 @@ export function returnFocus(before: unknown, view?: Element): void {
     before.focus({ preventScroll: true });
     refuseEarlyKeys(before);
   });
+}
+
+/** Called when a window has opened, with what had the focus before. Returns the function that gives the focus back. */
+export function rememberOpener(before: unknown): () => void {
+  // A sheet that makes way for this window takes the pressed button along, and has just given the focus back itself.
+  const opener = before instanceof Element && before.isConnected ? before : document.activeElement;
+  return () => returnFocus(opener);
 }
 
 /**

@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { Modal, View } from 'react-native';
-import { focused, goRoundIn, inheritFocus, returnFocus } from '../../platform/input/focus';
+import { focused, goRoundIn, inheritFocus, rememberOpener } from '../../platform/input/focus';
 import { coverPage } from '../../platform/screen/ariaHidden';
 import { watchPinchZoom } from '../../platform/screen/pinchZoom';
 import { createStore } from '../../state/store';
@@ -57,7 +57,7 @@ function OpenWindow(props: ModalWindowProps) {
   useEffect(() => goRoundIn(dialog.current), []);
   // Read before react-native-web does: by then, the pressed button may be disabled and without the focus.
   const [before] = useState(focused);
-  useEffect(() => () => returnFocus(before), [before]);
+  useEffect(() => rememberOpener(before), [before]);
   useEffect(() => coverPage(content.current), []);
   useEffect(watchPinchZoom, []);
   useEffect(() => {

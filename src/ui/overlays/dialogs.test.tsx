@@ -14,8 +14,15 @@ import { OverApp } from './OverApp';
 
 const button = (name: string) => page.getByRole('button', { name });
 
+interface ConversationProps {
+  log?: (what: string) => void;
+  inner?: () => void;
+  /** The question takes the place of the sheet. */
+  replaced?: boolean;
+}
+
 /** A conversation that back closes, with a sheet above it. */
-function Conversation({ log, inner }: { log: (what: string) => void; inner?: () => void }) {
+function Conversation({ log = () => {}, inner, replaced = false }: ConversationProps) {
   const [sheet, setSheet] = useState(false);
   useBackLayer(true, 'thread', () => log('thread'));
   useBackLayer(true, 'tab', () => log('tab'));
@@ -36,7 +43,10 @@ function Conversation({ log, inner }: { log: (what: string) => void; inner?: () 
           <Text>Between controls</Text>
           <Pressable
             role="button"
-            onPress={() => showAlert('Sure?', '', [{ text: 'Cancel', style: 'cancel' }])}
+            onPress={() => {
+              setSheet(!replaced);
+              showAlert('Sure?', '', [{ text: 'Cancel', style: 'cancel' }]);
+            }}
           >
             <Text>Ask</Text>
           </Pressable>
@@ -88,6 +98,37 @@ test("a phone's screen reader says a sheet's name instead of all its text, and f
   const stops = [...document.querySelectorAll('[tabindex]:not([aria-hidden=true], [aria-hidden=true] *)')];
   expect(stops.map(({ role }) => role)).toEqual(['dialog', 'button']);
 });
+
+test.each([
+  ['a sheet', false, () => userEvent.keyboard('{Escape}')],
+  [
+    'a question that took the place of a sheet',
+    true,
+    async () => {
+      await button('Ask').click();
+      await button('Cancel').click();
+    },
+  ],
+])(
+  'after %s, the focus is back at the button that had opened it, and nothing has scrolled there',
+  async (_, replaced, close) => {
+    await render(
+      <div data-testid="scroller" style={{ height: 200, overflow: 'auto' }}>
+        <Conversation replaced={replaced} />
+        <div style={{ height: 600 }} />
+      </div>,
+    );
+    const scroller = page.getByTestId('scroller').element();
+    scroller.scrollTop = 10;
+    button('Open').element().focus({ preventScroll: true });
+    await userEvent.keyboard('{Enter}');
+    await expect.element(button('Ask')).toBeVisible();
+    await close();
+    await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+    await expect.element(button('Open')).toHaveFocus();
+    expect(scroller.scrollTop).toBe(10);
+  },
+);
 
 test('buttons that replace others ignore presses at first', async () => {
   const pressed = vi.fn();
