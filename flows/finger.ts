@@ -100,6 +100,15 @@ export async function fingerOn(page: Page) {
       });
       return by;
     },
+    /** Pulls something to the right, and lets it go. */
+    async swipe(what: Locator) {
+      const { x, y } = await placeOf(what);
+      await down({ x, y });
+      for (let by = 10; by <= 100; by += 10) {
+        await screen.send('Input.dispatchTouchEvent', { type: 'touchMove', touchPoints: [{ x: x + by, y }] });
+      }
+      await up();
+    },
     /** Moves a finger away from the thumb, which rests on something: the browser enlarges the page. */
     async spread(what: Locator) {
       const { x, y } = await placeOf(what);

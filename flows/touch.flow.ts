@@ -1,5 +1,4 @@
 import { locateRef, post } from '../practice-server/chats/threadFrames';
-import { communitiesIn } from '../practice-server/communities/communityRecords';
 import { seedLeaveRequest } from '../practice-server/time/companySeed';
 import { replaced, timeOf } from '../practice-server/time/companyTime';
 import { tellLeave } from '../practice-server/time/leaveViews';
@@ -114,6 +113,22 @@ test('two fingers that enlarge a message start no reply to it', async ({ flow })
   await finger.spread(message);
   await expect.poll(() => ada.evaluate(() => visualViewport!.scale)).toBeGreaterThan(1);
   expect(await ada.getByText(/^Replying to/).count()).toBe(0);
+});
+
+test('a message with a long line of code is answered by a swipe, and again by the next one', async ({
+  flow,
+}) => {
+  const { hub } = flow.server;
+  const [me, ben] = [accountOf(flow, 'Ada'), accountOf(flow, 'Ben')];
+  const body = `\`\`\`\n${'wave '.repeat(40)}\n\`\`\``;
+  post(locateRef(ben, `dm:${me.id}`, hub)!, { fromUserId: ben.id, body }, hub);
+  const ada = await flow.signedIn('ada');
+  const finger = await fingerOn(ada);
+  await open(ada, 'Ben');
+  for (let time = 0; time < 2; time++) {
+    await finger.swipe(ada.locator('[data-row]', { hasText: 'wave wave' }));
+    await button(ada, 'Cancel reply').click();
+  }
 });
 
 test('a conversation stays under a finger that pulls it, and follows its end under one that rests near it', async ({

@@ -127,7 +127,12 @@ export function watchPresses(): void {
   }
   // Not on the window: a press that something stops there has no effect.
   for (const kind of ['mousedown', 'click'] as const) document.addEventListener(kind, judge, true);
-  hear('touchmove', () => {
+  hear('touchmove', (event) => {
+    // While Chromium scrolls, it keeps moves back, and may send the last one of a finger only with the next finger.
+    if (event.timeStamp < newest.began) {
+      event.stopImmediatePropagation();
+      return;
+    }
     isDragging = true;
     // The person sees what they drag as it is now.
     standings = [];

@@ -73,7 +73,7 @@ export function BottomList<Row>(props: BottomListProps<Row>) {
         overflowX: 'hidden',
         overflowY: 'auto',
         overflowAnchor: 'none',
-        overscrollBehavior: 'contain',
+        overscrollBehaviorY: 'contain',
       }}
     >
       <div
