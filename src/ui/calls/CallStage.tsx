@@ -18,7 +18,6 @@ import { type PeerAvatarSources, peerAvatar } from '../controls/peerAvatar';
 import { SpokenHint } from '../controls/SpokenHint';
 import { createStyles } from '../createStyles';
 import { Icon } from '../Icon';
-import { useSafeInsets } from '../safeArea';
 import { colors, iconSize } from '../theme';
 import { tileSpokenName } from './callTexts';
 import type { CallView } from './callView';
@@ -68,23 +67,22 @@ function useFrameSizes() {
 }
 
 /**
- * The measured size of the stage. Full screen and each orientation remember a size of their own, so that the first
- * frame after a change is laid out correctly.
+ * The size of the stage. Each orientation remembers its measured one, so that the first frame after a turn is laid out
+ * correctly. A full-screen video has the whole window, and its size needs no measuring: that may come before the window
+ * is known to have been turned.
  */
 function useStageSize(isFull: boolean, landscape: boolean) {
   const { width, height } = useWindowDimensions();
-  const { top, bottom } = useSafeInsets();
-  const [sizes, setSizes] = useState<ReadonlyMap<string, Size>>(new Map());
-  const key = `${isFull} ${landscape}`;
-  const size = sizes.get(key) ?? {
-    width,
-    height: isFull ? height - top - bottom : Math.round(0.6 * height),
-  };
+  const [sizes, setSizes] = useState<ReadonlyMap<boolean, Size>>(new Map());
+  const size = isFull
+    ? { width, height }
+    : (sizes.get(landscape) ?? { width, height: Math.round(0.6 * height) });
   const measure = (next: Size) =>
     setSizes((known) => {
-      const before = known.get(key);
+      const before = known.get(landscape);
       const isSame = before?.width === next.width && before.height === next.height;
-      return isSame ? known : new Map(known).set(key, { width: next.width, height: next.height });
+      if (isFull || isSame) return known;
+      return new Map(known).set(landscape, { width: next.width, height: next.height });
     });
   return { size, measure };
 }

@@ -46,6 +46,24 @@ test('a full-screen video hides and shows its buttons, and closes when the video
   await expect.element(page.getByTestId('tile-ben-avatar')).toBeVisible();
 });
 
+test('a full-screen video fills the screen whenever the phone is turned', async () => {
+  await page.viewport(412, 915);
+  await show(sampleCall([samplePerson('Ben', { stream: samplePicture('teal') })]));
+  await button('Ben').click();
+  const size = () => {
+    const { width, height } = button('Ben, full screen').element().getBoundingClientRect();
+    return [width, height];
+  };
+  for (const [width, height] of [
+    [915, 412],
+    [412, 915],
+    [915, 412],
+  ] as const) {
+    await page.viewport(width, height);
+    await expect.poll(size).toEqual([width, height]);
+  }
+});
+
 test("somebody's video can be hidden on this phone, stays hidden when they reconnect, and can be shown again", async () => {
   const ben = samplePerson('Ben', { stream: samplePicture('teal'), clientId: 'b' });
   const { update } = await show(sampleCall([ben]));
