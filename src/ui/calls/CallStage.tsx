@@ -18,6 +18,7 @@ import { type PeerAvatarSources, peerAvatar } from '../controls/peerAvatar';
 import { SpokenHint } from '../controls/SpokenHint';
 import { createStyles } from '../createStyles';
 import { Icon } from '../Icon';
+import { useSafeInsets } from '../safeArea';
 import { colors, iconSize } from '../theme';
 import { tileSpokenName } from './callTexts';
 import type { CallView } from './callView';
@@ -174,6 +175,7 @@ interface StageTileProps extends Pick<CallStageProps, 'view' | 'avatars'> {
 function StageTile(props: StageTileProps) {
   const { tile, rect, full, covered, render, view, avatars, onFrameSize, onFlipCamera } = props;
   const { id, userId, avatarId, stream, videoHidden = false, isSelf = false } = tile;
+  const { top, right } = useSafeInsets();
   const canHide = !isSelf && (stream !== null || videoHidden);
   const isBig = rect.w >= 120 && rect.h >= 90;
   const openSheet = canHide
@@ -224,7 +226,12 @@ function StageTile(props: StageTileProps) {
           aria-label="Switch camera"
           testID="flip-camera"
           onPress={onFlipCamera}
-          style={({ pressed }) => [styles.flip, full && styles.flipBelowBar, pressed && styles.pressed]}
+          style={({ pressed }) => [
+            styles.flip,
+            // Below the bar.
+            full && { top: top + 60, right: right + 12 },
+            pressed && styles.pressed,
+          ]}
         >
           <HitArea x={8} y={8} />
           <Icon name="cameraFlip" size={iconSize.sm} color={colors.onAccent} />
@@ -252,6 +259,5 @@ const styles = createStyles({
     borderRadius: 16,
     backgroundColor: colors.mediaPlate,
   },
-  flipBelowBar: { top: 60, right: 12 },
   pressed: { opacity: 0.7 },
 });

@@ -20,9 +20,9 @@ interface FullTileBarProps {
 
 /** The bar over a full-screen video. While its buttons are hidden, it still tells of a bad connection. */
 export function FullTileBar({ tile, chromeHidden, onLeave }: FullTileBarProps) {
-  const { top } = useSafeInsets();
+  const { top, right, left } = useSafeInsets();
   const turn = useRotateLock();
-  const place = { top: top + space.sm };
+  const place = { top: top + space.sm, left: left + space.md };
   if (chromeHidden) {
     return (
       connStateLabel(tile.connState) && (
@@ -33,7 +33,7 @@ export function FullTileBar({ tile, chromeHidden, onLeave }: FullTileBarProps) {
     );
   }
   return (
-    <NewlyShown question style={[styles.bar, place]}>
+    <NewlyShown question style={[styles.bar, place, { right: right + space.md }]}>
       <Pressable
         role="button"
         aria-label="Back to everyone"
@@ -98,8 +98,6 @@ function useRotateLock() {
 const styles = createStyles({
   bar: {
     position: 'absolute',
-    left: space.md,
-    right: space.md,
     flexDirection: 'row',
     alignItems: 'center',
     gap: space.sm,
@@ -123,7 +121,7 @@ const styles = createStyles({
     borderRadius: radius.pill,
     backgroundColor: colors.mediaPlate,
   },
-  alone: { position: 'absolute', left: space.md, pointerEvents: 'none' },
+  alone: { position: 'absolute', pointerEvents: 'none' },
   title: { flexShrink: 1, minWidth: 0, pointerEvents: 'none' },
   end: { flexGrow: 1, flexDirection: 'row', justifyContent: 'flex-end', pointerEvents: 'box-none' },
   rotate: { minHeight: 44 },

@@ -32,7 +32,7 @@ export interface InCallScreenProps {
 export function InCallScreen({ call, audio, title, avatars, view, onMinimise }: InCallScreenProps) {
   const { width, height } = useWindowDimensions();
   const landscape = width > height;
-  const { top, bottom } = useSafeInsets();
+  const { top, right, bottom, left } = useSafeInsets();
   const { fullId, chromeHidden, hiddenIds, hadPeople } = useStore(view);
   const people = withAccountNames(call.participants.values(), avatars);
   const tiles = applyHiddenVideo(buildCallTiles(people, ownTile(call, avatars)), hiddenIds);
@@ -55,7 +55,9 @@ export function InCallScreen({ call, audio, title, avatars, view, onMinimise }: 
 
   const controls = <CallControls call={call} audio={audio} vertical={landscape} />;
   return (
-    <View style={[styles.screen, { paddingBottom: fullTile ? 0 : bottom }]}>
+    <View
+      style={[styles.screen, !fullTile && { paddingRight: right, paddingBottom: bottom, paddingLeft: left }]}
+    >
       {!fullTile && (
         <View style={[styles.header, landscape && styles.headerInLine, { paddingTop: top + space.md }]}>
           {onMinimise && (
