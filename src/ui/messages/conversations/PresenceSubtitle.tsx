@@ -17,7 +17,7 @@ interface PresenceSubtitleProps {
   readonly friend: Friend;
   /** False while the connection is gone, which makes all presence unknown. */
   readonly live: boolean;
-  /** What kind of conversation this is, if not an ordinary one. Stands before the presence. */
+  /** What kind of conversation this is, if not an ordinary one. Stands after the presence, which has the room on a narrow phone. */
   readonly kind?: string;
 }
 
@@ -33,7 +33,7 @@ export function PresenceSubtitle({ friend, live, kind }: PresenceSubtitleProps) 
   const presence = live && rosterSubLabel(status, lastSeen, customStatus, mobile, now);
   return (
     <WrittenText numberOfLines={1} style={styles.line}>
-      {[kind, presence].filter(Boolean).join(' · ') || EMPTY_LINE}
+      {[presence, kind].filter(Boolean).join(' · ') || EMPTY_LINE}
     </WrittenText>
   );
 }
