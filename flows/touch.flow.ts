@@ -1,4 +1,6 @@
 import { locateRef, post } from '../practice-server/chats/threadFrames';
+import { announce } from '../practice-server/communities/communityFrames';
+import { communitiesIn } from '../practice-server/communities/communityRecords';
 import { seedLeaveRequest } from '../practice-server/time/companySeed';
 import { replaced, timeOf } from '../practice-server/time/companyTime';
 import { tellLeave } from '../practice-server/time/leaveViews';
@@ -190,6 +192,20 @@ test('a download that is pressed twice is not cancelled by the second press', as
   const download = button(ben, 'Download');
   await finger.tapAsItGoes(download, () => download.tap());
   await ada.getByText(/Delivered$/).waitFor();
+});
+
+test('a tap just after a channel has gone opens the one that was under the finger', async ({ flow }) => {
+  const { world, hub } = flow.server;
+  const club = [...communitiesIn(world).values()].find(({ name }) => name === 'Lakeside Club')!;
+  const ada = await flow.signedIn('ada');
+  await tab(ada, 'Home').click();
+  const finger = await fingerOn(ada);
+  await finger.tapLate(button(ada, /^counting\b/), async () => {
+    club.channels = club.channels.filter(({ name }) => name !== 'general');
+    announce(club, hub);
+    await button(ada, /^general\b/).waitFor({ state: 'detached' });
+  });
+  await expect.poll(() => ada.getByTestId('thread-title').textContent()).toBe('counting');
 });
 
 test('on a stalled phone, “Approve” decides the request that was under the finger, or none', async ({

@@ -18,6 +18,7 @@ import { CommunityRail } from '../../../ui/community/CommunityRail';
 import { ChannelListScreen, type ChannelListScreenProps } from '../../../ui/community/home/ChannelListScreen';
 import { ActionButton } from '../../../ui/controls/ActionButton';
 import { createStyles } from '../../../ui/createStyles';
+import { MovingRows } from '../../../ui/overlays/MovingRows';
 import { useSafeInsets } from '../../../ui/safeArea';
 import { Text } from '../../../ui/Text';
 import { colors, space, typeScale } from '../../../ui/theme';
@@ -40,7 +41,7 @@ export function HomeView() {
   const join = () => go(setJoining(true));
   if (!community) return loaded ? <NoCommunities onJoin={join} /> : <ConnectingView />;
   return (
-    <View style={styles.home}>
+    <MovingRows style={styles.home}>
       <CommunityRail
         communities={ordered}
         selectedId={community.id}
@@ -55,7 +56,7 @@ export function HomeView() {
         channelUnread={channelUnread}
         channelMentionUnread={channelMentionUnread}
       />
-    </View>
+    </MovingRows>
   );
 }
 
