@@ -21,9 +21,9 @@ test('the edges of a phone’s screen, its keyboard and its screen reader', asyn
     const { y, height } = (await tab(ada, 'You').boundingBox())!;
     return ada.viewportSize()!.height - y - height;
   };
-  expect(await endOfTabs()).toBe(0);
+  expect(await endOfTabs()).toBeCloseTo(0, 0);
   await phone.send('Emulation.setSafeAreaInsetsOverride', { insets: { bottom: 48 } });
-  await expect.poll(endOfTabs).toBe(48);
+  await expect.poll(endOfTabs).toBeCloseTo(48, 0);
 
   // The keyboard still holds the typed word for corrections when its Send key is pressed.
   await tab(ada, 'Friends').click();
@@ -66,7 +66,7 @@ const beyondSides = (page: Page): Promise<string[]> =>
     .evaluateAll((all) =>
       all.flatMap((element) => {
         const { left, right } = element.getBoundingClientRect();
-        return left < 0 || right > innerWidth ? [element.ariaLabel ?? element.textContent] : [];
+        return left <= -1 || right >= innerWidth + 1 ? [element.ariaLabel ?? element.textContent] : [];
       }),
     );
 
@@ -77,7 +77,7 @@ test('the app follows the letter size of the phone, and twice as large letters p
     expected: [/WebSocket connection to .* failed/, /ERR_CONNECTION_REFUSED/],
   });
   const heights = async () =>
-    Promise.all(['Ben', 'B'].map(async (text) => (await shown(ada, text).boundingBox())!.height));
+    Promise.all(['Ben', 'B'].map(async (text) => Math.round((await shown(ada, text).boundingBox())!.height)));
   const [name = 0, initial] = await heights();
   // Stands in for `env(preferred-text-scale)`, which is always 1 on a desktop.
   await ada.addStyleTag({ content: 'html { --letters: 2 !important; }' });

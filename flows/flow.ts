@@ -47,7 +47,12 @@ export interface Flow {
 export const launchBrowser = (): Promise<Browser> =>
   chromium.launch({
     executablePath: findChromium(),
-    args: ['--use-fake-device-for-media-stream=device-count=3', '--use-fake-ui-for-media-stream'],
+    args: [
+      // As on most phones, a pixel of the page is no whole number of the screen's, so that positions have fractions.
+      '--force-device-scale-factor=2.625',
+      '--use-fake-device-for-media-stream=device-count=3',
+      '--use-fake-ui-for-media-stream',
+    ],
   });
 
 /** Picks a port below those that systems hand out by themselves, so that no other program takes it during an outage. */
