@@ -1,3 +1,4 @@
+import { isInView } from '../screen/isInView';
 import { READ_FIRST_MS } from './presses';
 
 const REACHED_BY_TAB = ':is(a[href], button, input, textarea, [tabindex]):not(:disabled, [tabindex="-1"])';
@@ -196,12 +197,6 @@ export function inheritFocus(view: unknown, heir: unknown): () => void {
     heirs.delete(view);
     stop();
   };
-}
-
-function isInView(element: Element, scroller: Element): boolean {
-  const { top, bottom } = element.getBoundingClientRect();
-  const view = scroller.getBoundingClientRect();
-  return bottom > view.top && top < view.bottom;
 }
 
 /**

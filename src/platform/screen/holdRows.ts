@@ -1,3 +1,7 @@
+import { isInView } from './isInView';
+
+const topOf = (row: Element): number => row.getBoundingClientRect().top;
+
 /**
  * To be called just before the rows of a list change, given by the ref of its scroller. Returns the function to call just
  * after it: if rows have changed places, it scrolls so that most of those in view stay where they were. The browser keeps
@@ -6,14 +10,10 @@
 export function holdRows(scroller: unknown): () => void {
   const content = scroller instanceof HTMLElement && scroller.firstElementChild;
   if (!content) return () => {};
-  const view = scroller.getBoundingClientRect();
   const rows = [...content.children];
-  const inView = rows.flatMap((row) => {
-    const { top, bottom } = row.getBoundingClientRect();
-    return bottom > view.top && top < view.bottom ? [{ row, top }] : [];
-  });
   // Whoever sees the start of the list wants to see what comes there.
-  if (inView[0]?.row === rows[0]) return () => {};
+  if (!rows[0] || isInView(rows[0], scroller)) return () => {};
+  const inView = rows.filter((row) => isInView(row, scroller)).map((row) => ({ row, top: topOf(row) }));
   return () => {
     const known = new Set(rows);
     const now = [...content.children].filter((row) => known.has(row));
@@ -22,7 +22,7 @@ export function holdRows(scroller: unknown): () => void {
     scroller.style.setProperty('overflow-anchor', 'none');
     const moves = inView
       .filter(({ row }) => row.isConnected)
-      .map(({ row, top }) => row.getBoundingClientRect().top - top)
+      .map(({ row, top }) => topOf(row) - top)
       .sort((a, b) => a - b);
     // A relative step doesn't interrupt a scroll in progress.
     scroller.scrollBy({ top: moves[moves.length >> 1] ?? 0, behavior: 'instant' });
