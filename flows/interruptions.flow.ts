@@ -33,15 +33,16 @@ test('messages, edits and searches made offline go on once the connection is bac
     await shown(ada, 'Connecting…').waitFor();
   });
   await button(ben, /still on for lunch/).waitFor();
-  await open(ada, 'Ben');
-  await shown(ada, 'From the other side').waitFor();
   const { messages } = threadOf(
     flow.server.world,
     dmKey(accountOf(flow, 'Ada').id, accountOf(flow, 'Ben').id),
   );
-  const arrived = () => messages.map(({ body }) => body).filter((body) => /^(Corrected|During)/.test(body));
+  const arrived = (pattern: RegExp) => messages.map(({ body }) => body).filter((body) => pattern.test(body));
   // The server gets them in several parts.
-  await expect.poll(arrived, { timeout: 40_000 }).toEqual(['Corrected again', ...many]);
+  await expect
+    .poll(() => arrived(/^(Corrected|During)/), { timeout: 40_000 })
+    .toEqual(['Corrected again', ...many]);
+  await expect.poll(() => arrived(/^From/)).toEqual(['From the other side']);
 });
 
 test('a second window takes over unsent messages and drafts, the first can take over again, and the last one goes on', async ({
