@@ -315,6 +315,7 @@ test('a few rows stand at the bottom, and the list asks for more by itself', asy
 test.each([
   ['far away', 'r4000', lines(0, 10_000)],
   ['just above the view', 'r9960', Array.from({ length: 100 }, (_, i) => line(9999 - i, 20))],
+  ['among higher ones', 'r9985', Array.from({ length: 30 }, (_, i) => line(9999 - i, i < 15 ? 40 : 300))],
 ])('goes to a row %s, and back to the end', async (_, id, rows) => {
   const list = await open(rows);
   expect(list.handle.current!.scrollToKey('none')).toBe(false);

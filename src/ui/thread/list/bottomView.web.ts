@@ -1,5 +1,4 @@
 import { flushSync } from 'react-dom';
-import { reduceMotion } from '../../../platform/screen/motion';
 import { RowSizes, type Span, spanBetween } from './listSpan';
 
 /** In pixels. As near to its end as this, the list follows new rows. */
@@ -30,8 +29,7 @@ const firstSpan = (count: number): Span => ({ from: 0, to: Math.min(count, FIRST
  * Decides which rows a list that starts at its end draws, and keeps its position.
  * The browser itself keeps the distance of a reversed column from its end, so that opening, scrolling back and an open
  * keyboard need no correction. Inside the column, it counts from the start: if the height changes between two frames of
- * a scroll, or on the way to a row, the content jumps. So the list draws within frames, and its guessed height stays
- * until it rests.
+ * a scroll, the content jumps. So the list draws within frames, and its guessed height stays until it rests.
  */
 export class BottomView<Row> {
   private rows: readonly Row[] = [];
@@ -43,7 +41,7 @@ export class BottomView<Row> {
   private readonly sizes = new RowSizes(GUESSED_ROW);
   private readonly items = new Map<string, HTMLElement>();
   private readonly observer = new ResizeObserver(() => {
-    this.isShown = this.measure();
+    this.measure();
     requestAnimationFrame(this.draw);
   });
 
@@ -61,8 +59,6 @@ export class BottomView<Row> {
   private target: string | null = null;
   private isMoving = false;
   private leavesUntil = 0;
-  /** Whether the current rows have been laid out for a frame. Before that, a jump goes to its row at once. */
-  private isShown = false;
   /** The rows for which more were last requested, so that this happens once for each page. */
   private askedFor: string | null = null;
 
@@ -78,7 +74,6 @@ export class BottomView<Row> {
       const before = this.rows;
       this.rows = rows;
       this.keyOf = keyOf;
-      this.isShown = false;
       // Not only a scroll may have brought the end into view, but also the keyboard, a deleted message or a jump.
       this.atEnd ||= rows[0] !== before[0] && this.target === null && this.isNearEnd();
       this.moveTo(this.atEnd ? this.spanAtEnd(before) : this.spanAfter(before));
@@ -171,22 +166,16 @@ export class BottomView<Row> {
     this.askNearStart(view);
   }
 
+  /** Goes there at once: rows that were drawn on a smooth way would change its length. */
   scrollToKey(key: string): boolean {
     const index = this.rows.findIndex((row) => this.keyOf(row) === key);
     if (index < 0) return false;
-    const item = this.items.get(key);
-    if (item && this.isShown) {
-      item.scrollIntoView({ block: 'center', behavior: reduceMotion() ? 'instant' : 'smooth' });
-      return true;
-    }
     this.target = key;
-    if (item) {
-      this.settle();
-      return true;
-    }
     this.atEnd = false;
-    const below = this.heightOf(0, index);
-    this.moveTo(this.spanAround(below - AHEAD, below + AHEAD, { from: index, to: index + 1, below }));
+    if (!this.items.has(key)) {
+      const below = this.heightOf(0, index);
+      this.moveTo(this.spanAround(below - AHEAD, below + AHEAD, { from: index, to: index + 1, below }));
+    }
     this.redraw();
     return true;
   }
