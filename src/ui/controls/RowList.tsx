@@ -8,7 +8,7 @@ import { useKeptPlace } from './keptPlace';
 interface RowListProps<Row>
   extends Pick<
     ScrollViewProps,
-    'keyboardShouldPersistTaps' | 'keyboardDismissMode' | 'contentContainerStyle' | 'testID'
+    'keyboardShouldPersistTaps' | 'onTouchMove' | 'contentContainerStyle' | 'testID'
   > {
   /** Under this name, the list keeps its scroll position while another screen is open. */
   readonly name: string;

@@ -80,7 +80,7 @@ test('the first search is sent at once, later ones when the person pauses typing
   await expect.poll(asked).toEqual(['bo', 'boat', 'sail']);
 });
 
-test('short messages from many conversations can all be reached', async () => {
+test('short messages from many conversations can all be reached, and who then types on keeps the keyboard', async () => {
   const { phone, signIn, deliver } = await startTestPhone();
   await signIn();
   await render(
@@ -88,7 +88,8 @@ test('short messages from many conversations can all be reached', async () => {
       <SearchScreen gateway={phone.gateway} selfUserId="me" onBack={() => {}} onOpenHit={() => {}} />
     </View>,
   );
-  await page.getByRole('textbox', { name: 'Search all messages' }).fill('boat');
+  const field = page.getByRole('textbox', { name: 'Search all messages' });
+  await field.fill('boat');
   const hits = Array.from({ length: 100 }, (_, i) => {
     deliver({ type: 'group-upsert', group: { id: `g${i}`, name: `Crew ${i}`, ownerId: 'me', members: [] } });
     return { conv: `group:g${i}`, messageId: `${i}`, fromId: 'me', ts: 100 - i, body: `Boat ${i}` };
@@ -102,4 +103,9 @@ test('short messages from many conversations can all be reached', async () => {
       return page.getByText('Boat 99', { exact: true }).query()?.getBoundingClientRect().top;
     })
     .toBeLessThan(800);
+  await field.click();
+  const scrollsBack = new Promise((done) => list.addEventListener('scroll', done, { once: true }));
+  await userEvent.keyboard('s');
+  await scrollsBack;
+  await expect.element(field).toHaveFocus();
 });

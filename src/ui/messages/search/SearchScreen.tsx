@@ -14,6 +14,7 @@ import { IconButton } from '../../controls/IconButton';
 import { RowList } from '../../controls/RowList';
 import { SearchField } from '../../controls/SearchField';
 import { createStyles } from '../../createStyles';
+import { systemKeyboard } from '../../keyboard/systemKeyboard';
 import { useSafeInsets } from '../../safeArea';
 import { Text } from '../../Text';
 import { colors, iconSize, space, touch, typeScale } from '../../theme';
@@ -95,7 +96,8 @@ export function SearchScreen({ gateway, selfUserId, initialQuery, onBack, onOpen
         rowHeight={44}
         keyOf={(row) => row.key}
         drawRow={drawRow}
-        keyboardDismissMode="on-drag"
+        // Not `keyboardDismissMode`: when the results change under a typing person, the list scrolls by itself.
+        onTouchMove={systemKeyboard.dismiss}
         keyboardShouldPersistTaps="handled"
         contentContainerStyle={styles.list}
       />
