@@ -286,28 +286,39 @@ test('a disk too full for copies of the attachments is reported once, until ther
   vi.restoreAllMocks();
 });
 
-test('a message that went out just before the app ended does not come back', async () => {
-  const kept = disk();
-  const { drafts, sends, message, uploading, finish, end } = start(kept);
-  const tray = [preparedImage('a')];
-  const draft = { text: '', picked: [], retention: null, uploadError: null, uploadRefusal: null };
-  drafts.stashDraft(KEY, { ...draft, tray });
-  await vi.waitFor(() => expect(kept.media.names()).toHaveLength(1));
-  const outcome = sends.send(message(), tray);
-  drafts.takeDraft(KEY);
-  drafts.noteWriting();
-  await uploading();
-  await vi.waitFor(async () => expect(await kept.store.get('sends')).toContain(' Look '));
-  const noted = await kept.store.get('sends');
-  finish(done);
-  await outcome;
-  await vi.waitFor(() => expect(kept.media.names()).toEqual([]));
-  end();
-  await kept.store.set('sends', noted!);
-  const next = start(kept);
-  await next.sends.restore();
-  expect(next.draft()).toBeNull();
-});
+test.for([
+  ['all', 0],
+  ['some', 1],
+] as const)(
+  'a message that went out just before the app ended, with %s of its files deleted, does not come back',
+  async ([, left]) => {
+    const kept = disk();
+    const { drafts, sends, message, uploading, finish, end } = start(kept);
+    const tray = [preparedImage('a'), preparedImage('b')];
+    const draft = { text: '', picked: [], retention: null, uploadError: null, uploadRefusal: null };
+    drafts.stashDraft(KEY, { ...draft, tray });
+    await vi.waitFor(() => expect(kept.media.names()).toHaveLength(2));
+    const outcome = sends.send(message(), tray);
+    drafts.takeDraft(KEY);
+    drafts.noteWriting();
+    await uploading();
+    await vi.waitFor(async () => expect(await kept.store.get('sends')).toContain(' Look '));
+    const noted = await kept.store.get('sends');
+    finish(done);
+    await outcome;
+    await vi.waitFor(() => expect(kept.media.names()).toEqual([]));
+    end();
+    await kept.store.set('sends', noted!);
+    for (const { id, file } of tray.slice(0, left)) {
+      const writer = await kept.media.openWriter(`sending/${id}`);
+      await writer.write(file);
+      await writer.close();
+    }
+    const next = start(kept);
+    await next.sends.restore();
+    expect(next.draft()).toBeNull();
+  },
+);
 
 test('signing out leaves nothing of what is still being copied', async () => {
   const kept = disk();

@@ -106,8 +106,10 @@ export class UnsentMedia {
     // If the store can't be read, nobody knows which files are still needed; the next start tries again.
     if (life !== this.life || !this.kept.isKnown) return;
     for (const { id: _, items, isCopied, ...draft } of old) {
-      // The message was sent, but the app ended before the note was deleted.
-      if (isCopied && !items.some(this.hasCopy)) continue;
+      // The message was sent, but the app ended before the note and perhaps some of the files were deleted. Of a message
+      // that waits in its composer, the person may have removed single items.
+      const isLeft = draft.isWaiting ? items.some(this.hasCopy) : items.every(this.hasCopy);
+      if (isCopied && !isLeft) continue;
       const found = await Promise.all(items.map((item) => this.find(item)));
       if (life !== this.life) return;
       take({ ...draft, items: found.flat() });
