@@ -57,6 +57,12 @@ function refuse(event: Event): void {
   event.stopImmediatePropagation();
 }
 
+/** Whether a button is still where it was. */
+const hasStayed = (button: HTMLElement, was: DOMRect | undefined) => {
+  const { left, top } = button.getBoundingClientRect();
+  return left === was?.left && top === was.top;
+};
+
 /** Whether a button that has gone was still there at that time. */
 const wasThere = (button: HTMLElement, at: number) =>
   standings.some(({ until, places }) => until > at && places.has(button));
@@ -83,6 +89,8 @@ function meantBy(event: MouseEvent, there: HTMLElement | null): HTMLElement | nu
       [...places].findLast(
         ([, { left, right, top, bottom }]) => x >= left && x < right && y >= top && y < bottom,
       ) ?? [];
+    // If nothing has moved, the browser knows better: a button also takes touches beside it, but none beneath a header.
+    if ([there, meant].every((button) => !button || hasStayed(button, places.get(button)))) return there;
     // After accepting a request, the next tap at the same spot is meant for the request that has moved up.
     const isNext = meant && meant === last.button && !meant.isConnected && !wasThere(meant, began);
     if (!isNext) return meant;

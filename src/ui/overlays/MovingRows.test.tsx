@@ -7,6 +7,7 @@ import { pick, seededDice } from '../../platform/doubles/dice';
 import { tap, touch } from '../../platform/doubles/finger';
 import { useStore } from '../../state/hooks/useStore';
 import { createStore, type Store } from '../../state/store';
+import { HitArea } from '../controls/HitArea';
 import { Text } from '../Text';
 import { MovingRows } from './MovingRows';
 
@@ -71,6 +72,34 @@ test('rows that arrive while their window slides in can be pressed as soon as it
   tap(placeOf(2));
   expect(press.mock.calls).toEqual([[names[2]]]);
 });
+
+test.each([HEIGHT / 2, 5])(
+  'just after a change that moves nothing, a tap is for the button above the list, not for a row beneath it (%i px up)',
+  async (up) => {
+    const press = vi.fn();
+    const home = (unread: number) => (
+      <MovingRows style={{ height: 4 * HEIGHT }}>
+        <Pressable role="button" onPress={() => press('Mute')} style={{ height: 50, marginBottom: 10 }}>
+          <HitArea y={10} />
+        </Pressable>
+        <ScrollView testID="list">
+          {names.map((name) => (
+            <Pressable key={name} role="button" onPress={() => press(name)} style={{ height: HEIGHT }}>
+              <Text>{`${name}, ${unread} unread`}</Text>
+            </Pressable>
+          ))}
+        </ScrollView>
+      </MovingRows>
+    );
+    const { rerender } = await render(home(0));
+    const list = page.getByTestId('list').element();
+    list.scrollTop = 3 * HEIGHT;
+    await nextPicture();
+    await rerender(home(1));
+    tap([20, list.getBoundingClientRect().top - up]);
+    expect(press.mock.calls).toEqual([['Mute']]);
+  },
+);
 
 test('a tap meant for a removed row presses none', async () => {
   const press = vi.fn();
