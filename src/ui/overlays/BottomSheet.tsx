@@ -17,6 +17,8 @@ import { ModalWindow } from './ModalWindow';
 import { AppNotice } from './NoticeLine';
 
 const GAP_ABOVE = 16;
+/** For a panel whose body and footer don't fit, such as over the keyboard of a phone on its side. */
+const SCROLLS: object = { overflowY: 'auto' };
 
 interface SheetRoom {
   windowHeight: number;
@@ -65,9 +67,15 @@ export function BottomSheet({
       <View style={styles.window}>
         {/* Beside the panel instead of around it, so that touches on the panel don't close the sheet. Not a Pressable, which would take the focus. */}
         <View aria-hidden testID="sheet-backdrop" style={styles.backdrop} {...{ onClick: onClose }} />
-        <View style={[column.content, styles.panel, room, sheetStyle, entrance.slidesUp]}>
+        <View style={[column.content, styles.panel, SCROLLS, room, sheetStyle, entrance.slidesUp]}>
           <View style={styles.grabber} />
-          {scrollable ? <ScrollView keyboardShouldPersistTaps="handled">{children}</ScrollView> : children}
+          {scrollable ? (
+            <ScrollView keyboardShouldPersistTaps="handled" style={styles.body}>
+              {children}
+            </ScrollView>
+          ) : (
+            children
+          )}
           {footer}
         </View>
         <AppNotice />
@@ -90,6 +98,8 @@ const styles = createStyles({
     paddingTop: space.sm,
     paddingHorizontal: space.sm,
   },
+  // Room for one field. Without any, Chromium would put each word that is written at its start.
+  body: { minHeight: 48 },
   grabber: {
     width: 36,
     height: 4,

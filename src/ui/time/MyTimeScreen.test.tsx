@@ -1,5 +1,5 @@
 import type { ReactElement } from 'react';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import type { MobileGateway } from '../../phone/mobileGateway';
 import { systemClock } from '../../platform/clock';
@@ -166,6 +166,21 @@ test('the days of a form stay under the finger while fields below them come and 
   await day(1).click();
   await expect.element(page.getByText('How much of the day')).not.toBeInTheDocument();
   expect(middleOf(day(2).element())).toEqual(next);
+});
+
+test('over the keyboard of a phone on its side, the note of a request is in view while it is written', async () => {
+  const phone = await open(myTime);
+  phone.deliver(...answers);
+  await button('Ask for time off').click();
+  await button(calendarDayLabel(shiftDay(today, 1), today)).click();
+  const note = page.getByLabelText('Note for the approver');
+  onTestFinished(() => page.viewport(412, 915));
+  await page.viewport(915, 190);
+  await vi.waitFor(async () => {
+    // As the browser does when the keyboard opens.
+    note.element().scrollIntoView({ block: 'center' });
+    await expect.element(note, { timeout: 100 }).toBeInViewport({ ratio: 0.99 });
+  });
 });
 
 test('withdrawing a request that was decided meanwhile shows the server’s refusal', async () => {
