@@ -195,6 +195,30 @@ test('near its end, the list follows a new row, and scrolls on from there', asyn
   expect(list.topOf(seen)).toBeCloseTo(before + 60, -0.5);
 });
 
+test('who scrolls back to the end also sees what comes on the way', async () => {
+  const rows = lines(0, 200);
+  const list = await open(rows);
+  await list.scrollBy(-200);
+  const scrolled = list.scrollBy(200);
+  await painted();
+  await list.show([line(200), ...rows]);
+  await scrolled;
+  await vi.waitFor(() => expect(list.aboveEnd('r200')).toBeCloseTo(AT_END, -0.5));
+});
+
+test('who has just left the end as a row arrives isn’t pulled back there by the next one', async () => {
+  const list = await open(lines(0, 200));
+  const rows = [line(200, 300), ...lines(0, 200)];
+  const shown = new Promise((done) =>
+    list.scroller.addEventListener('scroll', () => done(list.show(rows)), { once: true }),
+  );
+  list.scroller.scrollTop = -25;
+  await shown;
+  const before = list.topOf('r199')!;
+  await list.show([line(201), ...rows]);
+  expect(list.topOf('r199')).toBeCloseTo(before, -0.5);
+});
+
 // As on most phones, the browser then scrolls by fractions of pixels.
 test.each([1, 2.75])('back at its end, the list follows new rows, enlarged %f times', async (zoom) => {
   document.documentElement.style.zoom = `${zoom}`;
@@ -210,7 +234,7 @@ test.each([1, 2.75])('back at its end, the list follows new rows, enlarged %f ti
     }
     rows = [line(id, 60.4), ...rows];
     await list.show(rows, height);
-    expect(list.aboveEnd(`r${id}`)).toBeCloseTo(AT_END * zoom, -0.5);
+    await expect.poll(() => list.aboveEnd(`r${id}`)).toBeCloseTo(AT_END * zoom, -0.5);
   }
 });
 

@@ -3,8 +3,8 @@ import { RowSizes, type Span, spanBetween } from './listSpan';
 
 /** In pixels. As near to its end as this, the list follows new rows. */
 const FOLLOW_WITHIN = 48;
-/** In milliseconds. For so long after a step away from its end, nothing new pulls the list back there. */
-const LEAVING_MS = 100;
+/** In milliseconds. A scroll that has stood still for so long is over. */
+const PAUSE_MS = 100;
 /** In heights of the view. More rows are requested when the first one is nearer than this. */
 const START_WITHIN = 0.4;
 /** In pixels. Rows are drawn this far beyond the view, ahead of a fast finger. */
@@ -58,7 +58,10 @@ export class BottomView<Row> {
   /** Key of a row to scroll to the middle as soon as it is drawn. */
   private target: string | null = null;
   private isMoving = false;
+  /** While somebody scrolls away from the end, nothing new pulls the list back there. */
   private leavesUntil = 0;
+  /** While somebody scrolls towards the end, new rows wait: the scroll would stop above them. */
+  private returning: ReturnType<typeof setTimeout> | undefined;
   /** The rows for which more were last requested, so that this happens once for each page. */
   private askedFor: string | null = null;
 
@@ -70,7 +73,8 @@ export class BottomView<Row> {
 
   /** Takes the current rows, last row first, and returns what to draw of them. */
   take(rows: readonly Row[], keyOf: (row: Row) => string) {
-    if (rows !== this.rows) {
+    // Rows with another start, such as those around the target of a jump, can't wait.
+    if (rows !== this.rows && !(this.returning && rows.at(-1) === this.rows.at(-1))) {
       const before = this.rows;
       this.rows = rows;
       this.keyOf = keyOf;
@@ -79,7 +83,7 @@ export class BottomView<Row> {
       this.moveTo(this.atEnd ? this.spanAtEnd(before) : this.spanAfter(before));
     }
     const { from, to, below } = this.span;
-    return { drawn: rows.slice(from, to).reverse(), below, height: this.height };
+    return { drawn: this.rows.slice(from, to).reverse(), below, height: this.height };
   }
 
   /** Called when the list has been mounted. Returns the function to call when it is unmounted. */
@@ -154,12 +158,21 @@ export class BottomView<Row> {
       // A relative step doesn't interrupt a scroll in progress.
       else if (item) view.scrollBy({ top: moved(), behavior: 'instant' });
     }
-    if (since !== 0) this.leavesUntil = since < 0 ? performance.now() + LEAVING_MS : 0;
+    if (since !== 0) this.leavesUntil = since < 0 ? performance.now() + PAUSE_MS : 0;
+    if (since > 0) {
+      clearTimeout(this.returning);
+      this.returning = setTimeout(() => {
+        this.returning = undefined;
+        this.redraw();
+      }, PAUSE_MS);
+    }
     const isThere = Math.abs(moved()) < 1;
     if (since === 0 && item && (isThere || !this.atEnd)) {
       // Browsers scroll by whole pixels. If the anchor took over the remainder, it would add up with each new row.
       this.anchor = { ...anchor, top: isThere ? wanted : this.topOf(item) };
       this.anchoredAt = positionOf(view);
+      // Who has just left the end may now be far above it.
+      this.atEnd &&= this.isNearEnd();
     } else {
       this.note();
     }
