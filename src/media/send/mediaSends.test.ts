@@ -309,11 +309,7 @@ test.for([
     await vi.waitFor(() => expect(kept.media.names()).toEqual([]));
     end();
     await kept.store.set('sends', noted!);
-    for (const { id, file } of tray.slice(0, left)) {
-      const writer = await kept.media.openWriter(`sending/${id}`);
-      await writer.write(file);
-      await writer.close();
-    }
+    for (const { id, file } of tray.slice(0, left)) await kept.media.write(`sending/${id}`, file);
     const next = start(kept);
     await next.sends.restore();
     expect(next.draft()).toBeNull();
