@@ -11,7 +11,7 @@ import {
 import { column } from '../column';
 import { createStyles } from '../createStyles';
 import { useSafeInsets } from '../safeArea';
-import { colors, space } from '../theme';
+import { colors, space, touch } from '../theme';
 import { entrance } from './entrance';
 import { ModalWindow } from './ModalWindow';
 import { AppNotice } from './NoticeLine';
@@ -99,7 +99,7 @@ const styles = createStyles({
     paddingHorizontal: space.sm,
   },
   // Room for one field. Without any, Chromium would put each word that is written at its start.
-  body: { minHeight: 48 },
+  body: { minHeight: touch.min },
   grabber: {
     width: 36,
     height: 4,
