@@ -152,8 +152,9 @@ test('a conversation stays under a finger that pulls it, and follows its end und
   const arrived = ada.getByText(/^Oak sunny/).last();
   const pulled = await finger.pull(line, () => {
     send(`Oak ${long}`);
-    return arrived.waitFor({ state: 'attached' });
+    return expect.poll(lineAt).toBeGreaterThan(before + 100);
   });
+  await arrived.waitFor({ state: 'attached' });
   // The first pixels of a pull don't scroll.
   expect(Math.abs((await lineAt()) - before - pulled)).toBeLessThan(40);
   await finger.up();

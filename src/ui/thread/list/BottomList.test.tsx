@@ -28,7 +28,7 @@ async function open(rows: readonly Line[]) {
         rows={shown}
         keyOf={(row) => row.id}
         padding={PADDING}
-        footer={<div style={{ height: FOOTER }} />}
+        footer={<div data-below={shown[0]?.id} style={{ height: FOOTER }} />}
         onNearStart={onNearStart}
       >
         {(row) => (
@@ -73,6 +73,8 @@ async function open(rows: readonly Line[]) {
       scroller.querySelector('[data-testid]')!.getBoundingClientRect().top -
       scroller.getBoundingClientRect().top,
     topOf: (id: string) => scroller.querySelector(`[data-testid=${id}]`)?.getBoundingClientRect().top,
+    /** The last row for which the footer was made. */
+    footerOf: () => scroller.querySelector<HTMLElement>('[data-below]')!.dataset.below,
     inView: () => {
       const { top, height } = scroller.getBoundingClientRect();
       const middle = document.elementFromPoint(100, top + height / 2) as HTMLElement;
@@ -202,21 +204,69 @@ test('who scrolls back to the end also sees what comes on the way', async () => 
   const scrolled = list.scrollBy(200);
   await painted();
   await list.show([line(200), ...rows]);
+  expect(list.footerOf()).toBe('r199');
   await scrolled;
   await vi.waitFor(() => expect(list.aboveEnd('r200')).toBeCloseTo(AT_END, -0.5));
 });
 
-test('who has just left the end as a row arrives isn’t pulled back there by the next one', async () => {
-  const list = await open(lines(0, 200));
-  const rows = [line(200, 300), ...lines(0, 200)];
-  const shown = new Promise((done) =>
+/** Shows these rows with the next step of a scroll. */
+const showOnScroll = (list: Awaited<ReturnType<typeof open>>, rows: readonly Line[]) =>
+  new Promise((done) =>
     list.scroller.addEventListener('scroll', () => done(list.show(rows)), { once: true }),
   );
+
+test('who moves a little as a row arrives still follows', async () => {
+  const rows = lines(0, 200);
+  const list = await open(rows);
+  const shown = showOnScroll(list, [line(200, 300), ...rows]);
   list.scroller.scrollTop = -25;
   await shown;
+  await vi.waitFor(() => expect(list.aboveEnd('r200')).toBeCloseTo(AT_END, -0.5));
+});
+
+test('a row that arrives during a scroll also waits for the end of a press', async () => {
+  const rows = lines(0, 200);
+  const list = await open(rows);
+  const shown = showOnScroll(list, [line(200), ...rows]);
+  list.scroller.scrollTop = -25;
+  for (const scrolled = performance.now(); performance.now() < scrolled + 200; await painted()) {
+    window.dispatchEvent(new PointerEvent('pointerdown'));
+  }
+  await shown;
+  expect(list.topOf('r200')).toBeUndefined();
+  window.dispatchEvent(new PointerEvent('click'));
+  await vi.waitFor(() => expect(list.topOf('r200')).toBeDefined());
+});
+
+test('who leaves the end as a row arrives isn’t pulled back there by the next one', async () => {
+  const rows = lines(0, 200);
+  const list = await open(rows);
+  const shown = showOnScroll(list, [line(200, 300), ...rows]);
+  await list.scrollBy(-60);
+  await shown;
   const before = list.topOf('r199')!;
-  await list.show([line(201), ...rows]);
+  await list.show([line(201), line(200, 300), ...rows]);
   expect(list.topOf('r199')).toBeCloseTo(before, -0.5);
+});
+
+test('who is leaving the end isn’t pulled back there by a row that grows', async () => {
+  const list = await open(lines(0, 200));
+  list.scroller.scrollTop = -25;
+  await painted();
+  const before = list.topOf('r197')!;
+  list.scroller.querySelector<HTMLElement>('[data-testid=r199]')!.style.height = '400px';
+  await painted();
+  await painted();
+  expect(list.topOf('r197')).toBeCloseTo(before, -0.5);
+});
+
+test('who comes back to the end sees it, also if its row grows just then', async () => {
+  const list = await open(lines(0, 200));
+  await list.scrollBy(-200);
+  list.scroller.scrollTop = -30;
+  await painted();
+  list.scroller.querySelector<HTMLElement>('[data-testid=r199]')!.style.height = '400px';
+  await vi.waitFor(() => expect(list.aboveEnd('r199')).toBeCloseTo(AT_END, -0.5));
 });
 
 // As on most phones, the browser then scrolls by fractions of pixels.

@@ -46,11 +46,13 @@ interface BottomListProps<Row> {
  * others arrive above or below them, or grow. At the very end, the list follows new rows.
  */
 export function BottomList<Row>(props: BottomListProps<Row>) {
-  const { ref, rows, keyOf, children, footer, padding, watched } = props;
   const element = useRef<HTMLDivElement>(null);
   const latest = useLatest(props);
   const [, redraw] = useReducer((drawings: number) => drawings + 1, 0);
   const [view] = useState(() => new BottomView<Row>(element, redraw, () => latest.current.onNearStart()));
+  const [shown] = useState({ props });
+  if (!view.isWaiting(props.rows)) shown.props = props;
+  const { rows, keyOf, children, footer, padding, watched } = shown.props;
   const { drawn, below, height } = view.take(rows, keyOf);
   const [tell] = useState(() => (key: string, inView: boolean) => latest.current.onWatched?.(key, inView));
 
@@ -58,7 +60,7 @@ export function BottomList<Row>(props: BottomListProps<Row>) {
   useLayoutEffect(() => keepPlace(element.current), []);
   // After each drawing, so that every frame is complete and in its place.
   useLayoutEffect(view.arrange);
-  useImperativeHandle(ref, () => view, [view]);
+  useImperativeHandle(props.ref, () => view, [view]);
 
   return (
     <div

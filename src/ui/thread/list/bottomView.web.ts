@@ -1,4 +1,5 @@
 import { flushSync } from 'react-dom';
+import { isPressing } from '../../../platform/input/presses';
 import { RowSizes, type Span, spanBetween } from './listSpan';
 
 /** In pixels. As near to its end as this, the list follows new rows. */
@@ -58,10 +59,10 @@ export class BottomView<Row> {
   /** Key of a row to scroll to the middle as soon as it is drawn. */
   private target: string | null = null;
   private isMoving = false;
-  /** While somebody scrolls away from the end, nothing new pulls the list back there. */
-  private leavesUntil = 0;
-  /** While somebody scrolls towards the end, new rows wait: the scroll would stop above them. */
-  private returning: ReturnType<typeof setTimeout> | undefined;
+  /** Runs while somebody scrolls, and until the scroll has stood still. */
+  private scrolling: ReturnType<typeof setTimeout> | undefined;
+  /** While somebody scrolls away from the end, nothing that grows pulls the list back there. */
+  private isLeaving = false;
   /** The rows for which more were last requested, so that this happens once for each page. */
   private askedFor: string | null = null;
 
@@ -71,10 +72,18 @@ export class BottomView<Row> {
     private readonly onNearStart: () => void,
   ) {}
 
+  /**
+   * Whether somebody scrolls, and these rows have to wait: a scroll to the end would stop above them, and only its last
+   * step tells whether somebody leaves the end. Rows with another start, such as those around the target of a jump, are
+   * shown at once.
+   */
+  isWaiting(rows: readonly Row[]): boolean {
+    return this.scrolling !== undefined && rows.at(-1) === this.rows.at(-1);
+  }
+
   /** Takes the current rows, last row first, and returns what to draw of them. */
   take(rows: readonly Row[], keyOf: (row: Row) => string) {
-    // Rows with another start, such as those around the target of a jump, can't wait.
-    if (rows !== this.rows && !(this.returning && rows.at(-1) === this.rows.at(-1))) {
+    if (rows !== this.rows) {
       const before = this.rows;
       this.rows = rows;
       this.keyOf = keyOf;
@@ -83,7 +92,7 @@ export class BottomView<Row> {
       this.moveTo(this.atEnd ? this.spanAtEnd(before) : this.spanAfter(before));
     }
     const { from, to, below } = this.span;
-    return { drawn: this.rows.slice(from, to).reverse(), below, height: this.height };
+    return { drawn: rows.slice(from, to).reverse(), below, height: this.height };
   }
 
   /** Called when the list has been mounted. Returns the function to call when it is unmounted. */
@@ -119,7 +128,6 @@ export class BottomView<Row> {
 
   onScrollEnd = (): void => {
     this.isMoving = false;
-    this.leavesUntil = 0;
     this.draw();
   };
 
@@ -144,8 +152,9 @@ export class BottomView<Row> {
       this.note();
       return;
     }
-    // The event of a scroll may still be on its way. At its start, a view that grows scrolls by itself.
-    const start = view.clientHeight - view.scrollHeight;
+    // The event of a scroll may still be on its way. At its start, a view that grows scrolls by itself. The start may lie
+    // a fraction of a pixel further up than these heights tell, as they are rounded.
+    const start = Math.min(view.clientHeight - view.scrollHeight, positionOf(view));
     const since = positionOf(view) - Math.max(this.anchoredAt, start);
     const { anchor } = this;
     const item = anchor && this.items.get(anchor.key);
@@ -154,17 +163,14 @@ export class BottomView<Row> {
     const moved = () => (item ? this.topOf(item) - wanted : Number.POSITIVE_INFINITY);
     if (Math.abs(moved()) >= 1) {
       // Near its end, the list follows any change from the middle of the view down.
-      if (this.atEnd && since === 0 && performance.now() > this.leavesUntil) view.scrollTop = 0;
+      if (this.atEnd && since === 0 && !this.isLeaving) view.scrollTop = 0;
       // A relative step doesn't interrupt a scroll in progress.
       else if (item) view.scrollBy({ top: moved(), behavior: 'instant' });
     }
-    if (since !== 0) this.leavesUntil = since < 0 ? performance.now() + PAUSE_MS : 0;
-    if (since > 0) {
-      clearTimeout(this.returning);
-      this.returning = setTimeout(() => {
-        this.returning = undefined;
-        this.redraw();
-      }, PAUSE_MS);
+    if (since !== 0) {
+      this.isLeaving = since < 0;
+      clearTimeout(this.scrolling);
+      this.scrolling = setTimeout(this.endScroll, PAUSE_MS);
     }
     const isThere = Math.abs(moved()) < 1;
     if (since === 0 && item && (isThere || !this.atEnd)) {
@@ -178,6 +184,17 @@ export class BottomView<Row> {
     }
     this.askNearStart(view);
   }
+
+  /** Not during a press, which has to meet what it was meant for. */
+  private readonly endScroll = (): void => {
+    if (isPressing()) {
+      this.scrolling = setTimeout(this.endScroll, PAUSE_MS);
+      return;
+    }
+    this.scrolling = undefined;
+    this.isLeaving = false;
+    this.redraw();
+  };
 
   /** Goes there at once: rows that were drawn on a smooth way would change its length. */
   scrollToKey(key: string): boolean {
