@@ -57,10 +57,10 @@ function refuse(event: Event): void {
   event.stopImmediatePropagation();
 }
 
-/** Whether a button is still where it was. */
+/** Whether a button is still where it was. Rows that were put back may stand a fraction of a pixel elsewhere. */
 const hasStayed = (button: HTMLElement, was: DOMRect | undefined) => {
   const { left, top } = button.getBoundingClientRect();
-  return left === was?.left && top === was.top;
+  return was !== undefined && Math.hypot(left - was.left, top - was.top) < 1;
 };
 
 /** Whether a button that has gone was still there at that time. */

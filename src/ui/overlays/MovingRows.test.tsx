@@ -74,11 +74,11 @@ test('rows that arrive while their window slides in can be pressed as soon as it
 });
 
 test.each([HEIGHT / 2, 5])(
-  'just after a change that moves nothing, a tap is for the button above the list, not for a row beneath it (%i px up)',
+  'just after a change that moves all by less than a pixel, a tap is for the button above the list, not for a row beneath it (%i px up)',
   async (up) => {
     const press = vi.fn();
     const home = (unread: number) => (
-      <MovingRows style={{ height: 4 * HEIGHT }}>
+      <MovingRows style={{ height: 4 * HEIGHT, marginTop: 0.3 * unread }}>
         <Pressable role="button" onPress={() => press('Mute')} style={{ height: 50, marginBottom: 10 }}>
           <HitArea y={10} />
         </Pressable>
