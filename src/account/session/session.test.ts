@@ -260,6 +260,18 @@ test('signing out forgets everything at once, tells the server last and can’t 
   expect(await session.storeRotatedToken('newer', OTHER)).toBe(false);
 });
 
+test('who signs out while the disk is full reads that this device may still be signed in', async () => {
+  const refuse = () => Promise.reject(new Error('The disk is full'));
+  const store = { ...createFakeSecureStore({ [TOKEN]: 'secret' }), set: refuse, delete: refuse };
+  const { session } = setUp({}, {}, store);
+  await settle();
+  await session.logout();
+  expect(session.state).toMatchObject({
+    phase: 'signed-out',
+    signOutNotice: expect.stringContaining('may still be signed in'),
+  });
+});
+
 test('a token renewed while the session ends is not kept', async () => {
   const { store, held, release } = createHeldStore('set', { [TOKEN]: 'old', [ADDRESS]: OTHER });
   const { session } = setUp({}, {}, held);

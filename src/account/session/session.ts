@@ -68,6 +68,8 @@ const LOST_NOTICE =
   'You were signed out because this device has lost your session. That can happen when its storage is full. Sign in again.';
 const UNREADABLE_NOTICE =
   'This device’s storage can’t be read right now. If it is full, free some space, then open Rozerivu again.';
+const NOT_ERASED_NOTICE =
+  'This device may still be signed in, because its storage can’t be changed right now. If it is full, free some space, then reopen Rozerivu and sign out.';
 
 /** A token is good for one server and must never be shown to another. */
 interface HeldToken {
@@ -221,7 +223,10 @@ export class Session {
     const signingOut = {};
     this.signingOut = signingOut;
     this.showSignedOut({ signOutNotice: null, authEpoch: this.state.authEpoch + 1 });
-    await this.forgetAccount();
+    const forgotten = this.forgetAccount();
+    const isErased = await this.storing.run(async () => !(await this.host.tokenStore.getToken()));
+    if (!isErased && this.signingOut === signingOut) this.set({ signOutNotice: NOT_ERASED_NOTICE });
+    await forgotten;
     // Last, so that the device has forgotten the session whatever the server answers.
     if (held) await this.host.auth.logout(held.serverUrl, held.token);
     if (this.signingOut === signingOut) this.signingOut = null;
