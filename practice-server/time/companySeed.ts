@@ -122,9 +122,9 @@ export function seedTime(company: CommunityRecord, staff: readonly string[], now
   time.leaveRequests.push(granted(company, company.ownerId, shiftDay(monday, 7), shiftDay(monday, 9), now));
 }
 
-/** Has a member ask for a long weekend, so that their approver finds something to decide. */
+/** Has a member ask for a long weekend that overlaps with the owner's leave, so that there is something to decide. */
 export function seedLeaveRequest(company: CommunityRecord, userId: string, note: string, now: number): void {
-  const friday = shiftDay(next(memberTime(company, userId, now).today, 5), 7);
+  const friday = shiftDay(next(memberTime(company, userId, now).today, 1), 4);
   const {
     decidedAt: _,
     decidedBy: __,
