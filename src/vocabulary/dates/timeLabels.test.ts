@@ -70,6 +70,7 @@ test('relative times', () => {
     'Seen yesterday',
     'Seen 2d ago',
   ]);
+  expect(relativeSince('Seen', at('2024-05-08T10:00'), at('2024-05-10T09:00'))).toBe('Seen 2d ago');
   expect(since(168 * HOUR)).toBe(`Seen on ${shortDate(now - 168 * HOUR)}`);
 
   const until = (text: string) => relativeUntil('Starts', at(text), now);

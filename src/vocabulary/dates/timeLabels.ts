@@ -55,13 +55,15 @@ export function dayLabel(ts: number, today: number): string {
   return formatDate(ts, fields);
 }
 
-/** The time in the list of conversations. */
+/** Names the year only when `now` lies in another one. */
+export const dateNear = (ts: number, now: number): string =>
+  sameYear(ts, now) ? shortDate(ts) : fullDate(ts);
+
+/** The time in the list of conversations, and of a search result. */
 export function railTimeLabel(ts: number, now: number): string {
   if (ts >= startOfDay(now)) return timeLabel(ts);
-  return ts >= startOfDayAfter(now, -6) ? weekdayShort(ts) : shortDate(ts);
+  return ts >= startOfDayAfter(now, -6) ? weekdayShort(ts) : dateNear(ts, now);
 }
-
-const dateNear = (ts: number, now: number) => (sameYear(ts, now) ? shortDate(ts) : fullDate(ts));
 
 /** The time after "Seen", and the time of a pinned message. */
 export function seenTimeLabel(ts: number, now: number): string {
@@ -108,9 +110,9 @@ export function relativeSince(prefix: string, ts: number, now: number): string {
   if (minutes < 60) return `${prefix} ${minutes}m ago`;
   const hours = Math.floor(minutes / 60);
   if (hours < 24) return `${prefix} ${hours}h ago`;
-  const days = Math.floor(hours / 24);
-  if (days === 1) return `${prefix} yesterday`;
-  return days < 7 ? `${prefix} ${days}d ago` : `${prefix} on ${shortDate(ts)}`;
+  const days = daysBetween(startOfDay(ts), startOfDay(now));
+  if (days <= 1) return `${prefix} yesterday`;
+  return days < 7 ? `${prefix} ${days}d ago` : `${prefix} on ${dateNear(ts, now)}`;
 }
 
 export function relativeUntil(prefix: string, ts: number, now: number): string {

@@ -4,7 +4,7 @@ import type { AiApi } from '../../../gateway/ai/sync';
 import type { AiPlaceChoice } from '../../../gateway/ai/views';
 import { useOverdue } from '../../../state/hooks/useOverdue';
 import { AI_REACH_LABEL, aiAccessPrivacyPointer, aiPresetCaps } from '../../../vocabulary/aiTexts';
-import { relativeSince, shortDate } from '../../../vocabulary/dates/timeLabels';
+import { dateNear, relativeSince } from '../../../vocabulary/dates/timeLabels';
 import type { Friend } from '../../../vocabulary/people/people';
 import { SettingsAction } from '../../controls/settings/SettingsAction';
 import { SettingsNote } from '../../controls/settings/SettingsNote';
@@ -144,7 +144,7 @@ function TokenRow({ ai, token, connected, now, onOpen }: TokenRowProps) {
   const { id, name, createdAt, lastUsedAt } = token;
   const revocation = useRevocation(ai, id, connected);
   const facts = [
-    `Added ${shortDate(createdAt)}`,
+    `Added ${dateNear(createdAt, now)}`,
     lastUsedAt == null ? 'never used' : relativeSince('last used', lastUsedAt, now),
     expiryText(token, now),
   ];

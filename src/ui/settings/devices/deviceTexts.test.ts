@@ -38,9 +38,9 @@ test('this device comes first, then those in use, then the latest used', () => {
   ]);
 });
 
-test('days are counted by elapsed time, not by midnights', () => {
+test('who signed in last night didn’t do so today', () => {
   const signedIn = (ago: number) => sessionSignedInLabel(NOW - ago, NOW);
-  expect([-5, 23 * HOUR_MS, 25 * HOUR_MS, 2 * DAY_MS].map(signedIn)).toEqual([
+  expect([-5, 11 * HOUR_MS, 13 * HOUR_MS, 2 * DAY_MS].map(signedIn)).toEqual([
     'Signed in today',
     'Signed in today',
     'Signed in yesterday',

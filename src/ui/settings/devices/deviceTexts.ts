@@ -1,6 +1,6 @@
 // Order and texts for the list of signed-in devices.
-import { DAY_MS } from '../../../vocabulary/dates/calendar';
-import { relativeSince, shortDate } from '../../../vocabulary/dates/timeLabels';
+import { startOfDay, startOfDayAfter } from '../../../vocabulary/dates/calendar';
+import { dateNear, relativeSince } from '../../../vocabulary/dates/timeLabels';
 import type { DeviceSession } from '../../../vocabulary/people/people';
 import { plural } from '../../../vocabulary/plural';
 
@@ -19,20 +19,19 @@ export const sortSessions = (sessions: readonly DeviceSession[]): readonly Devic
 export const sessionActivityLabel = ({ online, lastUsed }: DeviceSession, now: number): string =>
   online ? 'Active now' : relativeSince('Active', lastUsed, now);
 
-/** Counts full days of 24 hours, not midnights. */
+/** Counts calendar days: who signed in last night didn't do so today. */
 function dayWord(ts: number, now: number): string | null {
-  const days = Math.floor(Math.max(0, now - ts) / DAY_MS);
-  if (days > 1) return null;
-  return days === 1 ? 'yesterday' : 'today';
+  if (ts >= startOfDay(now)) return 'today';
+  return ts >= startOfDayAfter(now, -1) ? 'yesterday' : null;
 }
 
 export const sessionSignedInLabel = (createdAt: number, now: number): string =>
-  `Signed in ${dayWord(createdAt, now) ?? `on ${shortDate(createdAt)}`}`;
+  `Signed in ${dayWord(createdAt, now) ?? `on ${dateNear(createdAt, now)}`}`;
 
 export const sessionMediaKeysLabel = ({ mediaKeysAt }: DeviceSession, now: number): string | null =>
   mediaKeysAt === undefined
     ? null
-    : `Can open your pictures since ${dayWord(mediaKeysAt, now) ?? shortDate(mediaKeysAt)}`;
+    : `Can open your pictures since ${dayWord(mediaKeysAt, now) ?? dateNear(mediaKeysAt, now)}`;
 
 export const signOutOthersConfirm = (count: number): string =>
   `This signs out ${plural(count, 'other device')} straight away, and any AI tool you connected stops working. This phone stays signed in.`;
