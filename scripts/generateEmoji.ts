@@ -170,8 +170,8 @@ for (const row of rows) {
   if (!name || subgroupOf(row) === 'country-flag') continue;
   taken.add(name);
   const said = new Set([...nameOf(row.label).split('_'), name]);
-  const keywords = (row.tags ?? []).filter((tag) => WORD.test(tag) && tag.length > 2 && !said.has(tag));
-  shortcodes.push([row.emoji, name, keywords.slice(0, 4).join(' ')]);
+  const keywords = (row.tags ?? []).filter((tag) => WORD.test(tag) && !said.has(tag));
+  shortcodes.push([row.emoji, name, keywords.join(' ')]);
 }
 write(
   'shortcodeTable.ts',

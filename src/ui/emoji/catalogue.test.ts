@@ -25,6 +25,7 @@ test('search ranks names before keywords and short words before long ones', () =
   expect(lo.indexOf('\u{1F512}')).toBeLessThan(lo.indexOf('\u{1F602}')); // named "lock"; keyword "lol"
   expect(lo.indexOf('\u{1F602}')).toBeLessThan(lo.indexOf('\u2764\uFE0F')); // keyword "love"
   expect(chars('  ')).toEqual([]);
+  expect([chars('Thumbs up')[0], chars('hello')[0]]).toEqual(['\u{1F44D}', '\u{1F44B}']);
 });
 
 test.each([

@@ -56,7 +56,7 @@ function scoreEntry({ names, keywords }: EmojiEntry, query: string): number {
 }
 
 export function searchEmoji(query: string, limit = 8): readonly EmojiEntry[] {
-  const wanted = query.trim().toLowerCase();
+  const wanted = query.trim().toLowerCase().replace(/\s+/g, '_');
   if (!wanted) return [];
   // Sorts plain numbers, many times faster than records: a single letter matches nearly every emoji. The digits of a
   // number are the score, the length of the matched word, that of the first name, and the place in the table.
