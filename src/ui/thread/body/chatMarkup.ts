@@ -64,37 +64,30 @@ export function walk(tree: Nodes, visitor: Visitor): void {
 const [PIPE, AT] = [124, 64];
 const SPOILER_EDGE = 'spoilerEdge';
 
-// A token of its own, so that an escaped "\||" or a "||" in code is never taken for the edge of a spoiler.
-const spoilerEdge: TextConstruct = {
-  name: SPOILER_EDGE,
-  tokenize: (effects, ok, nok) => (first) => {
-    effects.enter(SPOILER_EDGE as 'data');
-    effects.consume(first);
-    return (second) => {
-      if (second !== PIPE) return nok(second);
-      effects.consume(second);
-      effects.exit(SPOILER_EDGE as 'data');
-      return ok;
-    };
-  },
-};
+const charOf = (code: number | null) => String.fromCharCode(Math.max(32, code ?? 32));
 
-const isDigit = (code: number | null) => code !== null && code >= 48 && code <= 57;
-
-/** The stars in a size such as "4*5*3" are no markup. */
-const timesSign: TextConstruct = {
-  name: 'timesSign',
+/** Reads `count` equal signs as one token where the characters before and after them match `beside`. */
+const signs = (token: string, count: number, beside: RegExp): TextConstruct => ({
+  name: token,
   tokenize(effects, ok, nok) {
-    const isAfterDigit = isDigit(this.previous);
-    return (star) => {
-      if (!isAfterDigit) return nok(star);
-      effects.enter('data');
-      effects.consume(star);
-      effects.exit('data');
-      return (next) => (isDigit(next) ? ok(next) : nok(next));
+    const before = charOf(this.previous);
+    return (sign) => {
+      let left = count;
+      const goOn = (code: number | null) => {
+        if (left > 0) {
+          if (code !== sign) return nok(code);
+          effects.consume(code);
+          left--;
+          return goOn;
+        }
+        effects.exit(token as 'data');
+        return beside.test(before + charOf(code)) ? ok(code) : nok(code);
+      };
+      effects.enter(token as 'data');
+      return goOn(sign);
     };
   },
-};
+});
 
 /**
  * A line below a quote or a list belongs to it only if it has the same sign. People write their answers there without
@@ -155,10 +148,12 @@ const NO_MARKUP = [
   'gfmFootnoteCall',
   'gfmPotentialFootnoteCall',
   'tasklistCheck',
+  // People draw a line of dashes below ordinary text.
+  'setextUnderline',
 ];
 
 const WITH_ADDRESSES = gfm();
-const [STAR, BRACKET, TILDE] = [42, 91, 126];
+const [STAR, BRACKET, BACKSLASH, TILDE] = [42, 91, 92, 126];
 /**
  * For texts without addresses. The search for them at the beginning of every word is most of what parsing a long text
  * costs.
@@ -198,7 +193,14 @@ function withAddressesOf(text: string): Syntax {
 const CHAT_SYNTAX: Syntax = {
   disable: { null: NO_MARKUP },
   flow: { null: ownLine },
-  text: { [PIPE]: spoilerEdge, [STAR]: timesSign },
+  text: {
+    // A token of its own, so that an escaped "\||" or a "||" in code is never taken for the edge of a spoiler.
+    [PIPE]: signs(SPOILER_EDGE, 2, /^/),
+    // These stay as typed: the beginning of "\\server\files", the star in "4*5", and the tilde in "9~12" or "bye~👋".
+    [BACKSLASH]: signs('data', 2, /^[\s"'(*~|]\w$/),
+    [STAR]: signs('data', 1, /^\d\d$/),
+    [TILDE]: signs('data', 1, /^[^\s\p{P}\p{S}]{2}$/u),
+  },
 };
 const CHAT_TREE: Extension = {
   enter: {
@@ -317,8 +319,8 @@ function foldSpoilers(children: readonly PhrasingContent[], source: string): Phr
 function markTyped(element: Nodes, source: string): void {
   const { type, position } = element;
   if (type === 'strong' || type === 'emphasis') {
-    const isStar = source[position?.start.offset ?? -1] === '*';
-    if (isStar && isInWord(source, position)) mark(element, { typed: type === 'strong' ? '**' : '*' });
+    const sign = source.charAt(position?.start.offset ?? -1);
+    if (isInWord(source, position)) mark(element, { typed: type === 'strong' ? sign + sign : sign });
   } else if (type === 'paragraph' || type === 'list' || type === 'code') {
     const indent = indentBefore(source, element);
     if (indent) mark(element, { indent });

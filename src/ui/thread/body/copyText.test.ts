@@ -14,6 +14,7 @@ test.each([
   ['```js\n*a*\n\n```', '*a*'],
   // Passwords, paths and code stay complete.
   ['is ab*cd*ef! or x!*y* and **all** of "*it*"', 'is ab*cd*ef! or x!*y* and all of "it"'],
+  ['a/__tests__/b and __c__', 'a/__tests__/b and c'],
   ['*.a in C:\\_b\\*.txt, \\\\host\\c, *d*', '*.a in C:\\_b\\*.txt, \\\\host\\c, d'],
   ['run *a* \\\n    -b\n\n  c\n\n\td\n\t\te', 'run a \\\n    -b\n\n  c\n\n\td\n\t\te'],
   ['a:\n  - b: *1*\n    c: 2\n  - d\ne', 'a:\n\n  - b: 1\n    c: 2\n  - d\ne'],

@@ -45,6 +45,8 @@ test.each([
   ['```js', 'plain'],
   ['a_b 3 - 1 = 2', 'a_b 3 - 1 = 2'],
   ['4*5*3 m, *2*3* a*b*c', '4*5*3 m, em(2*3) aem(b)c'],
+  ['9~12, 13~15, จันทร์~ศุกร์, bye~👋 ~b~, a~~b~~c', '9~12, 13~15, จันทร์~ศุกร์, bye~👋 strike(b), astrike(b)c'],
+  ['"\\\\b\\c" **C:\\d\\\\** \\\\||e||', '"\\\\b\\c" strong(C:\\d\\) \\spoiler(e)'],
 ])('%j is read as %s', (text, expected) => expect(read(text)).toBe(expected));
 
 test.each<string[]>([
@@ -58,6 +60,7 @@ test.each<string[]>([
   ['- [x] a', 'list[-]([x] a)'],
   ['```let a = 1\nb\n```', 'pre[](let a = 1\nb)'],
   ['a\n\n#\n\n>', 'a / # / >'],
+  ['a\n-\nb\n---\nc', 'a\n-\nb / hr / c'],
   ...['+', '-', '***', '-\n-', '> ---'].map((text) => [text, 'plain']),
 ])('markup that would draw nothing stays as typed: %j', (text, expected) =>
   expect(read(text)).toBe(expected),

@@ -1,5 +1,5 @@
 // People copy passwords, paths and code out of messages. So a text to be copied keeps characters that Markdown removes:
-// backslashes, stars within a word, and the blanks at the beginning of a line.
+// backslashes, stars and underscores within a word, and the blanks at the beginning of a line.
 
 import type { Nodes } from 'mdast';
 import type { CompileContext, Extension, Options, Token } from 'mdast-util-from-markdown';
@@ -55,7 +55,7 @@ const WORD_BEFORE = /[\p{Lu}\p{Ll}\p{N}][!-~]*$/u;
 const WORD_AFTER = /^[!-~]*[\p{Lu}\p{Ll}\p{N}]/u;
 const MAX_WORD = 100;
 
-/** Whether the stars of an emphasis touch a word on either side: "ab*cd*" may be a password. */
+/** Whether the signs of an emphasis touch a word on either side: "ab*cd*" may be a password. */
 export function isInWord(source: string, position: Nodes['position']): boolean {
   const [start = 0, end = 0] = [position?.start.offset, position?.end.offset];
   return (
