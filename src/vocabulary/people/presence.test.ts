@@ -25,6 +25,8 @@ describe('a custom status is cleaned before it is sent', () => {
       { emoji: '🌴', text: '', expiresAt: null },
     ],
     [{ text: `${'a'.repeat(63)}🌴` }, { text: 'a'.repeat(63), expiresAt: null }],
+    [{ text: ' 👩\u200d💻\u200b coding' }, { text: '👩\u200d💻 coding', expiresAt: null }],
+    [{ text: '\u200d' }, undefined],
     [
       { text: 'x', expiresAt: NOW + 500 * DAY },
       { text: 'x', expiresAt: NOW + 400 * DAY },

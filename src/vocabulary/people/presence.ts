@@ -1,6 +1,6 @@
 import { DAY_MS, HOUR_MS, MINUTE_MS } from '../dates/calendar';
 import { relativeSince, untilTimeLabel } from '../dates/timeLabels';
-import { INVISIBLE } from '../invisible';
+import { stripInvisible, stripNameInvisible } from '../invisible';
 import { MAX_CUSTOM_STATUS_EXPIRY_MS, MAX_CUSTOM_STATUS_LEN } from '../limits';
 import { plural } from '../plural';
 import { surrogateSafeEnd } from '../text';
@@ -68,7 +68,9 @@ export function normaliseCustomStatus(
   now: number,
 ): CustomStatus | undefined {
   if (!raw) return undefined;
-  const visible = (raw.text ?? '').replace(INVISIBLE, '').trim();
+  // Joiners stay, as many emoji are spelt with them, but are no text by themselves.
+  const typed = stripNameInvisible(raw.text ?? '').trim();
+  const visible = stripInvisible(typed).trim() && typed;
   const text = visible.slice(0, surrogateSafeEnd(visible, MAX_CUSTOM_STATUS_LEN));
   if (!raw.emoji && !text) return undefined;
   return { ...(raw.emoji ? { emoji: raw.emoji } : {}), text, expiresAt: cleanExpiry(raw.expiresAt, now) };

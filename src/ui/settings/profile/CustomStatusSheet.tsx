@@ -39,7 +39,8 @@ export function CustomStatusSheet({ initial, onSave, onClose }: CustomStatusShee
   const [firstDuration] = useState(() => presetFromExpiry(initial?.expiresAt ?? null, systemClock.now()));
   const [emoji, setEmoji] = useState(initial?.emoji);
   const [text, setText] = useState(initial?.text ?? '');
-  const [duration, setDuration] = useState(firstDuration);
+  const [chosenDuration, setDuration] = useState<string>();
+  const duration = chosenDuration ?? firstDuration;
   const [picking, setPicking] = useState(false);
   const keyboard = useKeyboardHeight();
   const close = closeWithKeyboard(onClose);
@@ -69,8 +70,9 @@ export function CustomStatusSheet({ initial, onSave, onClose }: CustomStatusShee
   }
 
   const now = systemClock.now();
+  // Choosing the marked duration again renews the status.
   const changed =
-    emoji !== initial?.emoji || text.trim() !== (initial?.text ?? '') || duration !== firstDuration;
+    emoji !== initial?.emoji || text.trim() !== (initial?.text ?? '') || chosenDuration !== undefined;
   return (
     <BottomSheet
       scrollable
@@ -130,7 +132,7 @@ export function CustomStatusSheet({ initial, onSave, onClose }: CustomStatusShee
           options={DURATIONS}
           value={duration}
           onChange={setDuration}
-          hint={customStatusExpiryHint(statusAt(now), now)}
+          hint={customStatusExpiryHint(changed ? statusAt(now) : initial, now)}
         />
       </View>
     </BottomSheet>

@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { systemClock } from '../../../platform/clock';
 import { WAITER_TIMEOUT_MS } from '../../../vocabulary/chat/timing';
-import { DAY_MS, HOUR_MS } from '../../../vocabulary/dates/calendar';
+import { DAY_MS, HOUR_MS, MINUTE_MS } from '../../../vocabulary/dates/calendar';
 import { IDENTITY_CHANGE_COOLDOWN_DAYS } from '../../../vocabulary/limits';
 import { KeptTexts } from '../../controls/keptText';
 import { AlertHost } from '../../overlays/AlertHost';
@@ -84,6 +84,17 @@ test('a status expires counted from the moment it is saved, and an empty one cle
   await field('Status text').fill('\u200b');
   await button('Save').click();
   expect(onSave).toHaveBeenLastCalledWith(null);
+});
+
+test('a status that ends soon says so, and is renewed by the marked duration', async () => {
+  const onSave = vi.fn();
+  const initial = { text: 'Lunch', expiresAt: Date.now() + 5.2 * MINUTE_MS };
+  await render(<CustomStatusSheet initial={initial} onSave={onSave} onClose={() => {}} />);
+  await expect.element(page.getByText('Clears in 5 minutes')).toBeVisible();
+  await page.getByRole('radio', { name: '30 minutes', exact: true }).click();
+  await expect.element(page.getByText('Clears in 30 minutes')).toBeVisible();
+  await button('Save').click();
+  expect(onSave.mock.lastCall![0].expiresAt).toBeGreaterThan(initial.expiresAt);
 });
 
 test('on a phone held sideways, the emoji picker leads back to the status', async () => {
