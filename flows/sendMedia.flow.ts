@@ -122,7 +122,10 @@ test('an upload that is cut off goes on, and one that fails waits for a second t
   mischief.reply(PUT, () => ({ status: 413 }));
   await attach(ada, 'File', [plan('Failed.txt')]);
   await say(ada, 'The plan');
-  await shown(ada, "The upload didn't finish. Your images are still here — tap send to retry.").waitFor();
+  await shown(
+    ada,
+    "The upload didn't finish. Your attachments are still here — tap send to retry.",
+  ).waitFor();
   expect(await field(ada).inputValue()).toBe('The plan');
   await send(ada);
   await button(ben, 'Download Failed.txt').waitFor();

@@ -70,6 +70,15 @@ test('picked pictures are prepared for sending, and each one left out is counted
   expect(onPlaceholders.mock.calls[0]![0]).toHaveLength(6);
 });
 
+test('a long screenshot stays wide enough to read its text, and whole', async () => {
+  const picks = [9000, 30_000].map((h) => fakePicture({ w: 1080, h }, 'image/png'));
+  const { prepared } = await picking(picks).pickMedia(2);
+  expect(prepared).toMatchObject([
+    { w: 720, h: 6000 },
+    { w: 590, h: 16_383 },
+  ]);
+});
+
 test('a picture that stays too large is left out, and one without a preview is sent', async () => {
   const jpeg = fakePicture(size, 'image/jpeg');
   const large = picking([jpeg], { pictures: createFakePictures(() => 9 * MIB) });

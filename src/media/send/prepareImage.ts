@@ -16,6 +16,10 @@ import { thumbnailHash, thumbnailSize } from './thumbnailHash';
 
 /** Encoding stops at the first quality that brings a picture down to this size. */
 const GOOD_BYTES = 1_048_576;
+/** A long screenshot is made no narrower than this, so that its text can be read. */
+const READABLE_WIDTH = 720;
+/** No WebP can be longer: the browser leaves out the rest. */
+const MAX_WEBP_DIM = 16_383;
 
 export interface ImageHosts {
   readonly pictures: Pictures;
@@ -44,7 +48,9 @@ export async function prepareImage(
   if (isAnimated) {
     file = new Blob([pick.file], { type });
   } else {
-    size = fitWithin(original.w, original.h, MEDIA_MAX_DIM);
+    const { w, h } = original;
+    const readable = Math.min(READABLE_WIDTH * Math.max(w / h, h / w), MAX_WEBP_DIM);
+    size = fitWithin(w, h, Math.max(MEDIA_MAX_DIM, readable));
     const drawing = await pictures.draw(pick.file, size);
     try {
       file = await compressPicture(drawing, MEDIA_QUALITY_STEPS, GOOD_BYTES);

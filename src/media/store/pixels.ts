@@ -1,7 +1,7 @@
 // Reads from a picture's first bytes how many pixels it has: a file of 30 KB can take a gigabyte of memory when it is
 // shown.
 
-/** Still pictures that the app sends have less than a sixth of this; animated ones are sent unchanged. */
+/** Still pictures that the app sends have fewer; animated ones are sent unchanged. */
 export const MAX_PIXELS = 16_000_000;
 /** Enough to find the size behind what cameras and editors write first. */
 const HEAD_BYTES = 1024 * 1024;

@@ -146,7 +146,7 @@ export function forwardUploadFailedText(
     case 'kind-off':
       return "Files, videos and notes can't be forwarded right now.";
     case 'quota':
-      return `Your server storage is full${storageUsedSuffix(refusal!, formatBytes)}. Remove older server copies under Images in Settings, then try again.`;
+      return `Your server storage is full${storageUsedSuffix(refusal!, formatBytes)}. Remove older server copies under You › Images & files, then try again.`;
     default:
       return mediaUploadRefusedText(refusal!, formatBytes);
   }

@@ -223,7 +223,7 @@ const UPLOAD_REFUSED: Readonly<Record<Exclude<MediaUploadRefusedReason, 'quota'>
 
 export function mediaUploadRefusedText(refusal: UploadRefusal, formatBytes: FormatBytes): string {
   if (refusal.reason !== 'quota') return UPLOAD_REFUSED[refusal.reason] ?? UPLOAD_REFUSED.denied;
-  return `Your server storage is full${storageUsedSuffix(refusal, formatBytes)}. Send as 1 day, or remove older server copies under Images in Settings.`;
+  return `Your server storage is full${storageUsedSuffix(refusal, formatBytes)}. Send as 1 day, or remove older server copies under You › Images & files.`;
 }
 
 export function attachOverflowText(filesAllowed: boolean, bytes: number): string {

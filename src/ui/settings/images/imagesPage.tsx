@@ -10,7 +10,11 @@ import {
   ONLY_COPIES_LOST,
   retentionPickCopy,
 } from '../../../vocabulary/files/mediaTexts';
-import { type RetentionPick, retentionPicks } from '../../../vocabulary/files/retention';
+import {
+  effectiveRetentionPick,
+  type RetentionPick,
+  retentionPicks,
+} from '../../../vocabulary/files/retention';
 import { plural } from '../../../vocabulary/plural';
 import { SettingsAction } from '../../controls/settings/SettingsAction';
 import { SettingsItemRow } from '../../controls/settings/SettingsItemRow';
@@ -37,15 +41,15 @@ const RETENTION: SettingsEntry = {
   isOffered: hasTiers,
 };
 const CLEAR_RECEIVED: SettingsEntry = {
-  label: 'Clear downloaded images',
+  label: 'Clear downloaded images and files',
   words: 'storage space cache delete',
 };
-const CLEAR_SENT: SettingsEntry = { label: 'Clear images you sent', words: 'storage space delete' };
+const CLEAR_SENT: SettingsEntry = { label: 'Clear images and files you sent', words: 'storage space delete' };
 
 function storageHint(figures: StoreCount | undefined, whenNone: string): string {
   if (!figures) return 'Checking this device…';
   if (figures.count === 0) return whenNone;
-  return `${formatBytes(figures.bytes)} in ${plural(figures.count, 'image')} on this device.`;
+  return `${formatBytes(figures.bytes)} in ${plural(figures.count, 'item')} on this device.`;
 }
 
 function AutoDownload() {
@@ -74,7 +78,7 @@ function Retention() {
   const direct = useSettingsValue(() => phone.media.offers().direct);
   const selfId = useStore(phone.session, ({ self }) => self?.id);
   const picks = retentionPicks({ tiers: true, direct });
-  const current = picks.includes(preferred) ? preferred : picks[0];
+  const current = effectiveRetentionPick(preferred, picks);
   const copy = retentionPickCopy(current);
   const choice = (pick: RetentionPick) => ({
     text: retentionPickCopy(pick)?.short ?? pick,
@@ -162,7 +166,7 @@ function OnDevice() {
         onPress={() =>
           askClear(
             CLEAR_RECEIVED.label,
-            'Every image goes back to its preview. Anything still on the server downloads again when you open it. Images you sent are kept.',
+            'Images, videos and files are removed from this phone. Anything still on the server downloads again when you open it; the rest may be lost. What you sent is kept.',
             () => store.clear('received'),
           )
         }
@@ -170,7 +174,7 @@ function OnDevice() {
       <SettingsAction
         tone="danger"
         label={CLEAR_SENT.label}
-        hint={storageHint(figures?.own, 'No copies of your own images on this device.')}
+        hint={storageHint(figures?.own, 'No copies of what you sent on this device.')}
         disabled={!figures?.own.count}
         onPress={askClearSent}
       />

@@ -32,7 +32,7 @@ test('the line of an attachment says what is known about it', () => {
 });
 
 test('a refused upload says why where the server told', () => {
-  expect(uploadErrorText('refused', null)).toMatch(/^The server wouldn't take these images/);
+  expect(uploadErrorText('refused', null)).toMatch(/^The server wouldn't take these attachments/);
   expect(uploadErrorText('refused', { reason: 'quota' })).toMatch(/^Your server storage is full/);
   expect([uploadErrorText(null, null), uploadErrorText('offline', null)]).toEqual([
     null,

@@ -6,12 +6,12 @@ import { formatVideoDuration, mediaUploadRefusedText } from '../../../vocabulary
 import { MOBILE_FILE_SEND_MAX_BYTES } from '../../../vocabulary/limits';
 
 const UPLOAD_ERRORS: ReadonlyMap<string, string> = new Map([
-  ['offline', "Can't reach Rozerivu right now. Your images are still here — try again in a moment."],
-  ['refused', "The server wouldn't take these images. They're still here if you want to try again."],
-  ['upload-failed', "The upload didn't finish. Your images are still here — tap send to retry."],
+  ['offline', "Can't reach Rozerivu right now. Your attachments are still here — try again in a moment."],
+  ['refused', "The server wouldn't take these attachments. They're still here if you want to try again."],
+  ['upload-failed', "The upload didn't finish. Your attachments are still here — tap send to retry."],
   [
     'no-room',
-    'No room left on this device. Your images are still here — free some space, then tap send to retry.',
+    'No room left on this device. Your attachments are still here — free some space, then tap send to retry.',
   ],
 ]);
 

@@ -18,7 +18,7 @@ const BLOCK_COPY: Readonly<
   },
   settings: {
     title: 'Camera is off for Rozerivu',
-    body: 'Turn on Camera for Rozerivu in your phone’s Settings to take photos here. You can still send photos from your gallery.',
+    body: 'Turn on Camera for Rozerivu in your browser’s settings to take photos here. You can still send photos from your gallery.',
   },
   call: {
     title: 'Your camera is in use by the call',

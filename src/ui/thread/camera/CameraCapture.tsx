@@ -58,12 +58,8 @@ export function CameraCapture(props: CameraCaptureProps) {
   const [caption, setCaption] = useState(initialCaption);
   useInterruptions(camera, call.inCall, onClose);
 
-  const retake = () => {
-    setCaption(initialCaption);
-    camera.retake();
-  };
   const stepBack = () => {
-    if (capture) retake();
+    if (capture) camera.retake();
     else if (!camera.stepBack()) onClose();
   };
   // A recording ends before anything may block the camera.
@@ -82,7 +78,7 @@ export function CameraCapture(props: CameraCaptureProps) {
             caption={caption}
             onCaption={setCaption}
             joinsMessage={joinsMessage}
-            onRetake={retake}
+            onRetake={camera.retake}
             onSend={() => onSend(capture.item, caption.trim())}
             onClose={onClose}
           />

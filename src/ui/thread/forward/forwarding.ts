@@ -7,6 +7,7 @@ import { hasPerm, PERM, resolveMask } from '../../../vocabulary/community/permis
 import type { Attachment } from '../../../vocabulary/files/media';
 import { groupLabel, memberCountLabel } from '../../../vocabulary/people/names';
 import type { Friend, Group } from '../../../vocabulary/people/people';
+import { plural } from '../../../vocabulary/plural';
 import { fold } from '../../../vocabulary/text';
 
 /** A message that is being forwarded. */
@@ -102,5 +103,4 @@ export const forwardSourceChipText = ({
 }: Pick<ForwardRecord, 'sourceKind' | 'sourceName'>): string =>
   sourceName ?? (sourceKind === 'group' ? 'unnamed' : 'unknown');
 
-export const droppedAttachmentsLabel = (n: number): string =>
-  n === 1 ? '1 image not forwarded' : `${n} images not forwarded`;
+export const droppedAttachmentsLabel = (n: number): string => `${plural(n, 'attachment')} not forwarded`;

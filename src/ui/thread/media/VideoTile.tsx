@@ -15,7 +15,7 @@ import { useMediaFile } from './useMediaFile';
 import { VideoPlayer, type VideoPlayerHandle } from './VideoPlayer';
 import { VideoPoster } from './VideoPoster';
 
-const CANNOT_PLAY = 'Can’t play this video here — long-press it for Open with…';
+const CANNOT_PLAY = 'Can’t play this video here — long-press it to save it';
 const USUAL_ASPECT = 16 / 9;
 
 /** Keeps a finger on the player's slider from scrolling the list or pulling the row. */
