@@ -4,7 +4,8 @@ import { unreadBadgeText, unreadSpoken } from '../../vocabulary/chat/unread';
 import { describedBy } from '../browserProps';
 import { createStyles } from '../createStyles';
 import { Icon, type IconName } from '../Icon';
-import { badgeFill, badge as badgeSize, colors, iconSize, radius } from '../theme';
+import { Text } from '../Text';
+import { badgeFill, badge as badgeSize, colors, iconSize, radius, typeScale } from '../theme';
 import { BadgeText } from './BadgeText';
 import { HitArea } from './HitArea';
 import { hitSlopFor } from './hitSlop';
@@ -22,6 +23,8 @@ const variants = {
 
 interface IconButtonProps {
   name: IconName;
+  /** A word of up to four letters in place of the icon: the button doesn't grow, which would move its neighbours. */
+  text?: string | undefined;
   variant?: keyof typeof variants;
   size?: number;
   glyphSize?: number;
@@ -42,6 +45,7 @@ interface IconButtonProps {
 
 export function IconButton({
   name,
+  text,
   variant = 'ghost',
   size = 36,
   glyphSize = iconSize.md,
@@ -80,7 +84,13 @@ export function IconButton({
       ]}
     >
       <HitArea x={slop} y={slop} />
-      <Icon name={name} size={glyphSize} color={glyph} />
+      {text === undefined ? (
+        <Icon name={name} size={glyphSize} color={glyph} />
+      ) : (
+        <Text maxFontSizeMultiplier={1.1} style={[styles.text, { color: glyph }]}>
+          {text}
+        </Text>
+      )}
       {badge > 0 && (
         <View style={[styles.badge, { backgroundColor: badgeFill(badgeMentions) }]}>
           <BadgeText>{unreadBadgeText(totals)}</BadgeText>
@@ -93,6 +103,7 @@ export function IconButton({
 
 const styles = createStyles({
   button: { alignItems: 'center', justifyContent: 'center', flexShrink: 0 },
+  text: { fontSize: typeScale.body, fontWeight: '700' },
   disabled: { opacity: 0.35 },
   pressed: { opacity: 0.65 },
   badge: {

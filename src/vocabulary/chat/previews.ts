@@ -61,7 +61,7 @@ export function dmRowPreview(
   return unread === 1 ? '1 new message' : `${unread} new messages`;
 }
 
-/** The second line of a group in the list. */
+/** The second line of a group in the list. `friendName`: for an author who is a friend but has left the group. */
 export function groupRowPreview(
   group: { readonly members: readonly { readonly userId: string; readonly displayName: string }[] },
   messages: readonly ChatMessage[] | undefined,
@@ -69,6 +69,7 @@ export function groupRowPreview(
   summary: LastMessage,
   blockedIds: ReadonlySet<string>,
   useLoaded: boolean,
+  friendName = 'Someone',
 ): string {
   const newest = useLoaded ? messages?.at(-1) : undefined;
   const shown = newest ?? summary;
@@ -78,6 +79,6 @@ export function groupRowPreview(
   const author =
     fromUserId === myId
       ? 'You'
-      : (group.members.find((m) => m.userId === fromUserId)?.displayName ?? 'Someone');
+      : (group.members.find((m) => m.userId === fromUserId)?.displayName ?? friendName);
   return previewLine(shown.body, newest ? previewKindOfMessage(newest) : shown.kind, author);
 }

@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser';
 import type { ServerFeatures } from '../../../gateway/contracts';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
+import { middleOf } from '../../../platform/doubles/finger';
 import { openPhone } from './doubles/phone';
 import { GroupScreen } from './GroupScreen';
 
@@ -117,8 +118,17 @@ test("a group's messages show their senders' names, and its call can be joined",
   phone.deliver({ type: 'presence', userId: 'ann', status: 'online', lastSeen: null, customStatus });
   await userEvent.click(button("View Ann's profile, #0001"));
   expect(events.onOpenProfile).toHaveBeenCalledWith(expect.objectContaining({ userId: 'ann', customStatus }));
-  await expect.element(button("Start a call in Ann & Ben (it doesn't ring)")).toBeVisible();
+  const start = button("Start a call in Ann & Ben (it doesn't ring)");
+  await expect.element(start).toBeVisible();
+  start.element().focus();
+  const placeOfMenu = () => middleOf(button('More for Ann & Ben').element());
+  const before = placeOfMenu();
   phone.deliver({ type: 'group-call-state', groupId: 'g', participantIds: ['me', 'ben'] });
-  await userEvent.click(button('Join the call in Ann & Ben'));
+  const join = button('Join the call in Ann & Ben');
+  await expect.element(join).toHaveTextContent('Join');
+  await expect.element(join).toHaveFocus();
+  // Otherwise a finger on its way there would join the call.
+  expect(placeOfMenu()).toEqual(before);
+  await userEvent.click(join);
   expect(events.onJoinCall).toHaveBeenCalledWith(expect.objectContaining({ id: 'g' }));
 });

@@ -36,6 +36,7 @@ function OpenGroup(props: GroupScreenProps) {
     gateway,
     (g) => g.groups.calls.get(id)?.some((userId) => userId !== selfUserId) ?? false,
   );
+  const canJoin = callRuns && !callBusy;
   const mute = useMuteControl({ gateway, convoId: id, title });
   const aiPostsRows = useAiPostsRows(gateway, group, selfUserId);
   return (
@@ -50,7 +51,8 @@ function OpenGroup(props: GroupScreenProps) {
           onJoinCall && (
             <IconButton
               name="phone"
-              variant="plain"
+              variant={canJoin ? 'accent' : 'plain'}
+              text={canJoin ? 'Join' : undefined}
               disabled={callBusy}
               accessibilityLabel={groupCallButtonLabel(title, callRuns)}
               onPress={() => onJoinCall(group)}

@@ -43,24 +43,13 @@ export function MuteSheet(props: MuteSheetProps) {
         {scope === 'community' && <Text style={styles.hint}>{CHANNEL_PHONE_NOTICE}</Text>}
       </View>
       {muted ? (
-        <>
-          <SheetRow
-            icon="bell"
-            label={unmuteActionLabel(scope)}
-            testID="mute-unmute"
-            onClose={onClose}
-            onPress={() => onUnmute(false)}
-          />
-          {anyChannelMuted && (
-            <SheetRow
-              icon="bell"
-              label={UNMUTE_WITH_CHANNELS_LABEL}
-              testID="mute-unmute-all"
-              onClose={onClose}
-              onPress={() => onUnmute(true)}
-            />
-          )}
-        </>
+        <SheetRow
+          icon="bell"
+          label={unmuteActionLabel(scope)}
+          testID="mute-unmute"
+          onClose={onClose}
+          onPress={() => onUnmute(false)}
+        />
       ) : (
         <>
           {hasChannels && <ChannelsTick ticked={channelsToo} onChange={setChannelsToo} />}
@@ -75,6 +64,15 @@ export function MuteSheet(props: MuteSheetProps) {
             />
           ))}
         </>
+      )}
+      {anyChannelMuted && (
+        <SheetRow
+          icon="bell"
+          label={muted ? UNMUTE_WITH_CHANNELS_LABEL : 'Unmute all channels'}
+          testID="mute-unmute-all"
+          onClose={onClose}
+          onPress={() => onUnmute(true)}
+        />
       )}
     </BottomSheet>
   );

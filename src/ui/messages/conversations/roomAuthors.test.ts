@@ -27,6 +27,7 @@ test('senders have the names of people and bots, and a substitute once they are 
   expect(senderAuthor('poll', 'bot')).toMatchObject({ name: 'Pollster', isBot: true });
   expect(senderAuthor('gone', 'bot')).toEqual({ name: 'Deleted bot', isBot: true, nameSaysBot: true });
   expect(senderAuthor('gone')).toEqual({ name: 'Someone', isBot: false });
+  expect(roomAuthors({ ...people, friendOf: () => ann }).senderAuthor('gone').name).toBe('Ann');
   expect(senderAuthor('blank')).toEqual({ name: 'Someone', isBot: false });
   expect([senderAuthor('me').name, resolveAuthor('me').name, resolveAuthor('ann').name]).toEqual([
     'Myself',

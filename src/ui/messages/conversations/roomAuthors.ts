@@ -1,7 +1,7 @@
 // Names and pictures of the people and bots in a group or channel.
 import type { CommunityBot } from '../../../vocabulary/community/communities';
 import { senderTag, unresolvedAuthor } from '../../../vocabulary/people/names';
-import type { GroupMember } from '../../../vocabulary/people/people';
+import type { GroupMember, ProfileTarget } from '../../../vocabulary/people/people';
 import { typingPrincipal } from '../../../vocabulary/people/presence';
 import type { MentionCandidate, ThreadAuthor } from '../../thread/threadAuthors';
 
@@ -9,6 +9,8 @@ interface RoomPeople {
   readonly members: readonly GroupMember[];
   readonly bots: readonly CommunityBot[];
   readonly selfUserId: string;
+  /** Friends keep their names here after they have left. */
+  readonly friendOf?: (userId: string) => (ProfileTarget & { readonly discriminator?: string }) | undefined;
 }
 
 export interface RoomAuthors {
@@ -25,7 +27,7 @@ export interface RoomAuthors {
 
 const STRANGER = 'Someone';
 
-export function roomAuthors({ members, bots, selfUserId }: RoomPeople): RoomAuthors {
+export function roomAuthors({ members, bots, selfUserId, friendOf }: RoomPeople): RoomAuthors {
   const botById = new Map(bots.map((bot) => [bot.botId, bot]));
   const memberById = new Map(members.map((member) => [member.userId, member]));
   const nameOfMember = (userId: string) => memberById.get(userId)?.displayName;
@@ -36,7 +38,7 @@ export function roomAuthors({ members, bots, selfUserId }: RoomPeople): RoomAuth
       const { name, avatarUrl, avatarAccent } = bot;
       return { name, isBot: true, avatarUrl, avatarAccent };
     }
-    const profile = memberById.get(userId);
+    const profile = memberById.get(userId) ?? friendOf?.(userId);
     if (!profile?.displayName) return unresolvedAuthor(fromKind, STRANGER);
     const { displayName: name, discriminator, avatarUrl, avatarAccent } = profile;
     return { name, isBot: false, discriminator, avatarUrl, avatarAccent, profile };

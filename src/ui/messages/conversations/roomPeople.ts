@@ -36,8 +36,9 @@ export function roomPeople(room: Room) {
   const members = () => facesOf(room.members());
   const blockedIds = () => room.gateway.people.blockedIds;
 
+  const friendOf = (id: string) => room.gateway.people.friends.find(({ userId }) => userId === id);
   const authorsOf = derived((people: readonly GroupMember[], bots: readonly CommunityBot[]) =>
-    roomAuthors({ members: people, bots, selfUserId }),
+    roomAuthors({ members: people, bots, selfUserId, friendOf }),
   );
   const authors = () => authorsOf(members(), room.bots?.() ?? NO_BOTS);
   const candidatesOf = derived(

@@ -6,6 +6,7 @@ import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { useLatest } from '../../../state/hooks/useLatest';
 import { useLazyCode } from '../../../state/hooks/useLazyCode';
 import { useMidnightRefresh } from '../../../state/hooks/useMidnightRefresh';
+import { useMinute } from '../../../state/hooks/useMinute';
 import { useOverdue } from '../../../state/hooks/useOverdue';
 import { lazyCode } from '../../../state/lazyCode';
 import type { Friend, Group, ProfileTarget } from '../../../vocabulary/people/people';
@@ -61,6 +62,8 @@ export function MessagesScreen(props: MessagesScreenProps) {
   const actions = useRowActions(props);
   const today = useMidnightRefresh();
   const mutes = useGatewayValue(gateway, (g) => g.conversations.mutes);
+  // Takes the mark off rows whose mute has ended.
+  useMinute();
   const drawRow = useCallback(
     (row: Row) => (
       <ConversationRow

@@ -154,6 +154,14 @@ test("the preview hides a blocked person’s message in a group, whether loaded 
   expect(previews).toEqual(['Blocked message', 'Blocked message']);
 });
 
+test('a friend who has left a group is still named in its preview', () => {
+  const groups = { ...noGroups, all: new Map([['g', group('g', 'Boat')]]) };
+  const input = { ...nothing, groups, summaries: [listed('group', 'g', 1, 'bye')] };
+  const preview = (friends: Friend[]) =>
+    buildConversationList({ ...input, friends }).find(({ kind }) => kind === 'group')?.preview;
+  expect([preview([]), preview([friend('ben', 'Ben')])]).toEqual(['Someone: bye', 'Ben: bye']);
+});
+
 test('a new message rebuilds one row only, and without a change the list stays the same object', () => {
   const build = conversationListBuilder();
   const input = {

@@ -133,6 +133,7 @@ export function conversationListBuilder(): (input: ConversationListInput) => rea
     const { selfId, friends, groups, secret } = input;
     const before = made;
     const next = new Map<string, Made>();
+    const friendById = new Map(friends.map((friend) => [friend.userId, friend]));
 
     const add = (key: string, sources: readonly unknown[], make: () => ConversationRow) => {
       if (next.has(key)) return;
@@ -174,7 +175,9 @@ export function conversationListBuilder(): (input: ConversationListInput) => rea
       const mentionUnread = groups.mentionUnread.get(id) ?? 0;
       const participants = groups.calls.get(id)?.length ?? 0;
       const { blockedIds } = input;
-      const sources = [selfId, group, summary, newest, unread, mentionUnread, participants, blockedIds];
+      const friendName = friendById.get((newest ?? summary?.lastMessage)?.fromUserId ?? '')?.displayName;
+      const counts = [unread, mentionUnread, participants];
+      const sources = [selfId, group, summary, newest, ...counts, blockedIds, friendName];
       add(`group:${id}`, sources, () => ({
         kind: 'group',
         id,
@@ -185,13 +188,19 @@ export function conversationListBuilder(): (input: ConversationListInput) => rea
         preview:
           participants > 0
             ? `${participants} in call`
-            : groupRowPreview(group, listOf(newest), selfId, textOf(summary, newest), blockedIds, true),
+            : groupRowPreview(
+                group,
+                listOf(newest),
+                selfId,
+                textOf(summary, newest),
+                blockedIds,
+                true,
+                friendName,
+              ),
         unread,
         mentionUnread,
       }));
     };
-
-    const friendById = new Map(friends.map((friend) => [friend.userId, friend]));
 
     for (const summary of input.summaries ?? []) {
       const friend = summary.kind === 'dm' ? friendById.get(summary.id) : undefined;
