@@ -2,6 +2,7 @@ import type { GroupApi } from '../gateway/chats/groupSync';
 import type { EventApi } from '../gateway/community/eventSync';
 import type { CommunityApi } from '../gateway/community/sync';
 import type { ChannelRef } from '../vocabulary/community/communities';
+import { groupLabel } from '../vocabulary/people/names';
 
 /** What a call is about; at most one of the members is set. */
 export interface TitledCall {
@@ -13,6 +14,7 @@ export interface TitledCall {
 
 /** The part of the gateway that knows the names. */
 export interface CallTitleSource {
+  readonly selfId: string | null;
   readonly communities: Pick<CommunityApi, 'all'>;
   readonly groups: Pick<GroupApi, 'all'>;
   readonly events: Pick<EventApi, 'communityEvents'>;
@@ -21,13 +23,17 @@ export interface CallTitleSource {
 const byId = <T extends { readonly id: string }>(list: readonly T[] | undefined, id: string) =>
   list?.find((one) => one.id === id);
 
-export function callTitle(call: TitledCall, { communities, groups, events }: CallTitleSource): string | null {
+export function callTitle(call: TitledCall, source: CallTitleSource): string | null {
   const { voiceChannel, groupCall, eventCall, withFriend } = call;
+  const { communities, groups, events, selfId } = source;
   if (voiceChannel) {
     const channels = communities.all.get(voiceChannel.communityId)?.channels;
     return byId(channels, voiceChannel.channelId)?.name ?? 'Voice channel';
   }
-  if (groupCall) return groups.all.get(groupCall.groupId)?.name.trim() || 'Group call';
+  if (groupCall) {
+    const group = groups.all.get(groupCall.groupId);
+    return group ? groupLabel(group, selfId) : 'Group call';
+  }
   if (eventCall) {
     const listed = events.communityEvents.get(eventCall.communityId);
     return byId(listed, eventCall.eventId)?.title ?? 'Event call';

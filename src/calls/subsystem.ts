@@ -43,6 +43,7 @@ export function createCalls(gateway: Gateway, hosts: CallHosts) {
   const title: Readable<string | null> = {
     get: () =>
       callTitle(call.get(), {
+        selfId: selfIdRef.current,
         communities: syncs.communities.api,
         groups: syncs.groups.api,
         events: syncs.events.api,

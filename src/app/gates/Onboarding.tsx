@@ -113,7 +113,7 @@ export function PermissionOnboardingScreen({ onDone }: { onDone: () => void }) {
       <View aria-live="polite">
         {refused.length > 0 && !requesting && (
           <Text style={styles.refused}>
-            {`Not allowed: ${refused.join(', ')}. Rozerivu can’t ask again — allow it in ${texts.settings}.`}
+            {`Not allowed: ${refused.join(', ')}. You can allow it in ${texts.settings}.`}
           </Text>
         )}
       </View>

@@ -85,6 +85,16 @@ describe('the room', () => {
     expect([device.call.micOn, device.mesh.mic?.enabled, announced()?.micOn]).toEqual([true, true, true]);
   });
 
+  test('that is blocked in the browser is said to be, with the way out', async () => {
+    vi.spyOn(device.devices.hosts.permissions, 'request').mockResolvedValue('never_ask_again');
+    device.devices.media.before = async () => {
+      throw new Error('not allowed');
+    };
+    join();
+    await later();
+    expect(device.told()).toEqual([expect.stringMatching(/^Nobody hears you.*settings, then unmute\.$/)]);
+  });
+
   test('gets another microphone when the headset is unplugged', async () => {
     join();
     await later();

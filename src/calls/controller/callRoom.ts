@@ -26,7 +26,7 @@ export interface RoomUser {
   /** Whether the person wants to be heard and seen. */
   getSending(): Pick<CallState, 'micOn' | 'cameraOn'>;
   show(fields: Partial<CallState>): void;
-  onNoMicrophone(): void;
+  onNoMicrophone(isBlocked: boolean): void;
   onRejected(reason: string): void;
   /** A peer was disconnected and may come back; "absent": this phone was, too, and doesn't find them in the room. */
   onCutOff(peerId: string, userId: string | undefined, reason: 'absent' | 'restart'): void;

@@ -8,7 +8,7 @@ import {
 import type { Device } from '../../platform/device';
 import type { DeviceEvents } from '../../platform/deviceEvents';
 import { log } from '../../platform/log';
-import type { Permissions } from '../../platform/permissions';
+import type { PermissionAnswer, Permissions } from '../../platform/permissions';
 
 /** Emitted when the person has allowed Bluetooth, so that the call finds a headset. */
 export const BLUETOOTH_GRANTED_EVENT = 'rozerivu:bluetooth-granted';
@@ -30,8 +30,8 @@ interface MicrophoneUser {
   onGranted(granted: boolean): void;
   /** Null when the microphone is gone. */
   onTrack(track: MediaTrack | null): void;
-  /** Called when there is no microphone, or none that may be used. */
-  onMissing(): void;
+  /** Called when there is no microphone, or none that may be used; `isBlocked`: the system no longer asks. */
+  onMissing(isBlocked: boolean): void;
 }
 
 const asksForBluetooth = ({ appState, device }: MicrophoneHosts) =>
@@ -89,8 +89,9 @@ export class CallMicrophone {
   private async ask(): Promise<void> {
     const { hosts, user } = this;
     let opened: MediaTracks | null = null;
+    let answer: PermissionAnswer | null = null;
     try {
-      const answer = await hosts.permissions.request('RECORD_AUDIO');
+      answer = await hosts.permissions.request('RECORD_AUDIO');
       if (this.isClosed) return;
       user.onGranted(answer === 'granted');
       const isNew = asksForBluetooth(hosts) && (await askForBluetooth(hosts));
@@ -100,7 +101,7 @@ export class CallMicrophone {
     } catch (error) {
       if (this.isClosed) return;
       log.warn('[call] mic unavailable — joining listen-only:', error);
-      user.onMissing();
+      user.onMissing(answer === 'never_ask_again');
       return;
     }
     if (this.isClosed) stopTracks(opened);

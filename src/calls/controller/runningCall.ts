@@ -79,6 +79,9 @@ const REJECTED: Readonly<Record<string, string>> = {
   'not-allowed': "You don't have the right to be in this call.",
 };
 
+const MICROPHONE_BLOCKED =
+  "Nobody hears you. Allow the microphone for Rozerivu in your browser's settings, then unmute.";
+
 /** This phone has answered a call or joined a running one, instead of placing it. */
 const cameSecond = (log: LiveCallLog | null): log is LiveCallLog =>
   log?.direction === 'incoming' || log?.joined === true;
@@ -320,9 +323,9 @@ export class RunningCall {
       getIceServers: () => connection().getIceServers(),
       getSending: this.store.get,
       show: (fields: Partial<CallState>) => patch(this.store, fields),
-      onNoMicrophone: () => {
+      onNoMicrophone: (isBlocked: boolean) => {
         patch(this.store, { micOn: false });
-        notices.showNotice('Microphone unavailable — joined listen-only.');
+        notices.showNotice(isBlocked ? MICROPHONE_BLOCKED : 'Microphone unavailable — joined listen-only.');
       },
       onRejected: (reason: string) => this.end(REJECTED[reason] ?? "Couldn't join this call."),
       onCutOff: (peerId: string, userId: string | undefined, reason: 'absent' | 'restart') => {

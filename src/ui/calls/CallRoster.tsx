@@ -36,7 +36,7 @@ export function CallRoster({ call, title, people, hadPeople, avatars }: CallRost
   return (
     <ScrollView style={styles.scroll} contentContainerStyle={styles.roster}>
       {people.length === 0 && withFriend && <Absent friend={withFriend} call={call} />}
-      {people.length === 0 && !withFriend && !groupCall && connStatus !== 'connecting' && (
+      {people.length === 0 && !withFriend && (!groupCall || hadPeople) && connStatus !== 'connecting' && (
         <LateLine text="Waiting for others to join…" afterMs={ARRIVAL_MS} />
       )}
       {people.length === 0 && groupCall && !hadPeople && (
