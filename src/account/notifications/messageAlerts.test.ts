@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Belated } from '../../gateway/chats/belatedAlerts';
 import type { TimeNotice } from '../../time/records';
+import type { ChatMessage } from '../../vocabulary/chat/messages';
 import { createMessageAlerts, type MessageAlertCallbacks } from './messageAlerts';
 
 interface Situation {
@@ -37,9 +38,16 @@ const group = { id: 'g', name: ' ', members: [{ userId: 'ben', displayName: 'Ben
 const picture = { id: 'a' } as never;
 
 const direct =
-  (mentionsMe = false, belated?: Belated) =>
+  (mentionsMe = false, belated?: Belated, more?: Partial<ChatMessage>) =>
   (alerts: MessageAlertCallbacks) =>
-    alerts.onDirectMessage({ id: 'm', ts: 1, fromUserId: 'ann', body: ' hi ' }, 'Ann', mentionsMe, belated);
+    alerts.onDirectMessage(
+      { id: 'm', ts: 1, fromUserId: 'ann', body: ' hi ', ...more },
+      'Ann',
+      mentionsMe,
+      belated,
+    );
+const replyTo = { id: 'mine', fromUserId: 'me' };
+const mentions = [{ userId: 'me', name: 'Me' }];
 const secret = (alerts: MessageAlertCallbacks) => alerts.onSecretMessage('ann', 'Ann', 1);
 const ai = (alerts: MessageAlertCallbacks) => alerts.onAiRequest('ann', 'Ann', 1, 1);
 const inGroup = (kind?: string) => (alerts: MessageAlertCallbacks) =>
@@ -52,7 +60,8 @@ const inGroup = (kind?: string) => (alerts: MessageAlertCallbacks) =>
 
 test.each<[string, (alerts: MessageAlertCallbacks) => void, string, string[]]>([
   ['ann', direct(), 'New message from Ann', ['dm:ann', 'Ann', 'hi']],
-  ['ann', direct(true), 'Ann mentioned you', ['dm:ann', 'Ann', 'hi']],
+  ['ann', direct(true, undefined, { replyTo }), 'Ann replied to you', ['dm:ann', 'Ann', 'hi']],
+  ['ann', direct(true, undefined, { replyTo, mentions }), 'Ann mentioned you', ['dm:ann', 'Ann', 'hi']],
   ['ann', secret, 'Ann · Secret message', ['sdm:ann', 'Ann', 'Secret message']],
   [
     'ann',
@@ -61,7 +70,7 @@ test.each<[string, (alerts: MessageAlertCallbacks) => void, string, string[]]>([
     ['dm:ann', 'Ann', 'wants to use AI to message you — a message is waiting'],
   ],
   ['g', inGroup(), 'Ben in Ben', ['group:g', 'Ben', 'Ben: 📷 Attachment']],
-  ['g', inGroup('call'), 'Ben in Ben', ['group:g', 'Ben', 'Ben started a group call']],
+  ['g', inGroup('call'), 'Ben started a group call in Ben', ['group:g', 'Ben', 'Ben started a group call']],
 ])('news of %s, %o', (id, news, notice, notification) => {
   expect(heard(news)).toEqual([notice]);
   const open = notification[0];
@@ -102,11 +111,11 @@ test('a channel notifies of mentions alone', () => {
 });
 
 test('events ring by their own switch and the mute of their community', () => {
-  const event = { id: 'e', communityId: 'c', title: 'Standup', ringing: true };
+  const event = { id: 'e', communityId: 'c', title: 'Standup' };
   const fire =
-    (kind: string, ringing = true) =>
+    (kind: string, ringing = true, endHour = 13) =>
     (alerts: MessageAlertCallbacks) =>
-      alerts.onEventFire(kind, { ...event, ringing });
+      alerts.onEventFire(kind, { ...event, ringing, endsAt: Date.UTC(2026, 2, 16, endHour) });
   expect([heard(fire('start')), heard(fire('soon'))]).toEqual([
     ['Standup is starting now'],
     ['Standup starts soon'],
@@ -116,8 +125,9 @@ test('events ring by their own switch and the mute of their community', () => {
   expect([
     heard(fire('soon'), away),
     heard(fire('start', false), away),
+    heard(fire('start', true, 11), away),
     heard(fire('start'), { muted: 'c' }),
-  ]).toEqual([[], [], []]);
+  ]).toEqual([[], [], [], []]);
 });
 
 test('time notices ignore mutes and preferences, and leave out days that have passed', () => {

@@ -50,7 +50,7 @@ type GroupLike = Parameters<typeof groupLabel>[0] & { readonly id: string; reado
 
 export interface MessageAlertCallbacks {
   onDirectMessage(
-    message: Told & Pick<ChatMessage, 'fromUserId'>,
+    message: Told & Pick<ChatMessage, 'fromUserId' | 'mentions' | 'replyTo'>,
     senderName: string,
     mentionsMe: boolean,
     belated?: Belated,
@@ -72,7 +72,10 @@ export interface MessageAlertCallbacks {
     mentionsMe: boolean,
     belated?: Belated,
   ): void;
-  onEventFire(kind: string, event: Pick<CommunityEvent, 'id' | 'communityId' | 'title' | 'ringing'>): void;
+  onEventFire(
+    kind: string,
+    event: Pick<CommunityEvent, 'id' | 'communityId' | 'title' | 'ringing' | 'endsAt'>,
+  ): void;
   onTimeNotice(notice: TimeNotice, context: TimeNoticeContext): void;
   onMediaKeyNotice(notice: MediaKeyNotice): void;
   onFriendRequest(from: { readonly displayName: string }): void;
@@ -110,10 +113,14 @@ export function createMessageAlerts(host: MessageAlertHost): MessageAlertCallbac
 
   return {
     onDirectMessage(message, name, mentionsMe, belated) {
-      const { id, fromUserId, body, attachments = [] } = message;
+      const { id, fromUserId, body, attachments = [], mentions, replyTo } = message;
+      const selfUserId = host.selfUserId();
+      // A reply counts as a mention, even if it names nobody.
+      const isNamed = mentions?.some(({ userId }) => userId === selfUserId);
+      const pinged = replyTo?.fromUserId === selfUserId && !isNamed ? 'replied to you' : 'mentioned you';
       tell({
         muteKey: fromUserId,
-        notice: mentionsMe ? `${name} mentioned you` : `New message from ${name}`,
+        notice: mentionsMe ? `${name} ${pinged}` : `New message from ${name}`,
         tag: dmTag(fromUserId),
         title: name,
         body: previewBody(body, previewKindOf(body, attachments.length > 0)),
@@ -149,12 +156,14 @@ export function createMessageAlerts(host: MessageAlertHost): MessageAlertCallbac
     onGroupMessage(message, group, author, _mentionsMe, belated) {
       const selfUserId = host.selfUserId();
       const label = selfUserId === null ? group.name.trim() || author : groupLabel(group, selfUserId);
+      const body = previewLine(message.body, previewKindOfMessage(message), author);
       tell({
         muteKey: group.id,
-        notice: `${author} in ${label}`,
+        // A call in a group doesn't ring.
+        notice: `${message.kind === 'call' ? body : author} in ${label}`,
         tag: groupTag(group.id),
         title: label,
-        body: previewLine(message.body, previewKindOfMessage(message), author),
+        body,
         messageId: message.id,
         sentAt: newsSince(message, belated),
         belated,
@@ -181,8 +190,9 @@ export function createMessageAlerts(host: MessageAlertHost): MessageAlertCallbac
       });
     },
 
-    onEventFire(kind, { id, communityId, title, ringing }) {
-      if (!ringing || host.isMuted(communityId)) return;
+    onEventFire(kind, { id, communityId, title, ringing, endsAt }) {
+      // A page that the system had stopped may hear of it only after the event.
+      if (!ringing || host.isMuted(communityId) || host.now() > endsAt) return;
       const starts = kind === 'start';
       if (host.isForeground()) showNotice(`${title} ${starts ? 'is starting now' : 'starts soon'}`);
       else if (starts) host.notifyOfEvent(eventTag(communityId, id), title, 'Starting now');

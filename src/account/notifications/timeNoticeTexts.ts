@@ -58,9 +58,12 @@ const LINES: Readonly<Record<TimeNoticeKind, (parts: NoticeParts) => NoticeLines
   },
   step: ({ span }) => ({
     title: 'An absence follow-up is due',
-    body: span ? `Due ${span} · see the calendar` : 'See the calendar',
+    body: span ? `Due ${span} · see the calendar on your computer` : 'See the calendar on your computer',
   }),
-  absence: () => ({ title: 'Someone on your team is away', body: 'See who in the calendar' }),
+  absence: () => ({
+    title: 'Someone on your team is away',
+    body: 'See who in the calendar on your computer',
+  }),
   cancelled: ({ subjectName, span }) => ({
     title: `${subjectName} cancelled their time off`,
     body: joined('Approved earlier', span),

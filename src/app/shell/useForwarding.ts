@@ -70,11 +70,10 @@ export function useForwarding() {
       return problem === null;
     },
     onSent({ name }, leftBehind) {
-      notices.showNotice(
-        leftBehind > 0
-          ? `Forwarded to ${name} — ${droppedAttachmentsLabel(leftBehind)}`
-          : `Forwarded to ${name}`,
-      );
+      const text = gateway.authed
+        ? `Forwarded to ${name}`
+        : `Will be forwarded to ${name} once Rozerivu is back online`;
+      notices.showNotice(leftBehind > 0 ? `${text} — ${droppedAttachmentsLabel(leftBehind)}` : text);
       close();
     },
   });
