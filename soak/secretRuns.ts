@@ -32,7 +32,7 @@ const COMMUTED_PAGE = MAX_RESYNC_CUTS + 4;
 const SHUT: readonly string[] = ['[earlier]', '[forgotten]', '[not-for-device]', '[no-key]'];
 
 /** Alerts and warnings that say what people did themselves, or that a message was long on its way. */
-const HONEST: readonly string[] = ['keys-changed', 'recovery-dropped', 'removed-device', 'skew'];
+const HONEST: readonly string[] = ['keys-changed', 'removed-device', 'skew'];
 
 export interface SecretRunReport {
   readonly complaints: readonly string[];

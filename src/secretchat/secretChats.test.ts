@@ -855,6 +855,38 @@ test('after a phone was stolen the others go on under new keys, and friends hear
   expect(stolen.reads(ben.id)).not.toContain('after');
 });
 
+test('whatever changes the keys, the devices say that the recovery key no longer works', async () => {
+  const ada = await people.settled('Ada');
+  const [stolen, tablet] = [await people.letIn(ada), await people.letIn(ada)];
+  const { recovery, ownDevices } = ada.identity;
+  const saveKey = async () => {
+    await people.outcome(recovery.show());
+    expect(await people.outcome(recovery.save())).toBe('saved');
+    await people.until('it is known', () => ada.identity.state.nudge === null);
+  };
+  const isTold = ({ identity }: Phone) => identity.state.nudge === 'dropped';
+  await saveKey();
+  const { sdId } = certifiedView(stolen.identity.state.vault)!;
+  expect(await people.outcome(ownDevices.lostOrStolen([sdId]))).toBe('ok');
+  await people.until('both say so', () => isTold(ada) && isTold(tablet));
+  await saveKey();
+  await people.until('the tablet has heard of the new one', () => !isTold(tablet));
+
+  // The tablet gets its keys only after she has saved another one.
+  people.lies.holdBack('secret-key-seals');
+  const { sdId: next } = certifiedView((await people.letIn(ada)).identity.state.vault)!;
+  expect(await people.outcome(ownDevices.lostOrStolen([next]))).toBe('ok');
+  await saveKey();
+  people.lies.behave();
+  people.lies.release();
+  await people.until('the tablet has its keys', () => people.isReady(tablet));
+  await people.clock.advance(1000);
+  expect(isTold(tablet)).toBe(false);
+
+  expect(await people.outcome(ownDevices.startFresh())).toEqual({ ok: true });
+  await people.until('she is told', () => isTold(ada));
+});
+
 test('a phone that missed two changes of the keys can write as soon as it is let in again', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   const away = await people.letIn(ada);
@@ -989,6 +1021,7 @@ test('somebody who starts fresh in a friend’s name is never read as the friend
   const thief = await startOver(ben);
   void thief.chats.sending.send(ada.id, 'send money');
   await allRead(['it is me', '[pending]'], [ada, ben.id]);
+  expect(ada.news).toEqual(['it is me', '']);
   expect(await people.outcome(thief.identity.ownDevices.startFresh())).toEqual({ ok: true });
   void thief.chats.sending.send(ada.id, 'now');
   await allRead(['it is me', '[earlier]', '[pending]'], [ada, ben.id]);

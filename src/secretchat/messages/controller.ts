@@ -25,7 +25,10 @@ export interface SecretDmHosts {
   readonly limitsLines: LimitsLines;
   readonly lookedAt: LookedAt;
   readonly outbox: SecretOutboxStore;
-  /** Called once for each new message that could be opened. Its text is left out when there is a warning about it. */
+  /**
+   * Called once for each new message that could be opened, or waits for the friend's new keys to be accepted. Its text is
+   * left out when there is a warning about it.
+   */
   onIncoming(peerId: string, row: SecretDmRow): void;
   /** Messages up to this time need no notification any more: they were read on another device, or deleted. */
   onReadElsewhere(peerId: string, upToTs: number): void;
@@ -67,6 +70,7 @@ export class SecretDmController implements Readable<SecretDmState> {
     this.ciphertexts = new Ciphertexts(core);
     this.opening = new Opening(core, this.ciphertexts, {
       opened: (peerId, row, view) => this.opened(peerId, row, view),
+      waits: (peerId, row) => this.hosts.onIncoming(peerId, row),
     });
     this.sending = new Sending(core, this.consent, save, (peerId) => this.threads.requestNewest(peerId));
     this.editing = new Editing(core, save);

@@ -50,6 +50,8 @@ type Opened = Extract<SecretOpenResult, { readonly ok: true }>;
 export interface OpeningHooks {
   /** Called when a version is read for the first time, or again after its row has changed. */
   opened(peerId: string, row: SecretDmRow, view: OpenedRowView): void;
+  /** Called for a new message that can be read once the person has accepted the friend's new keys. */
+  waits(peerId: string, row: SecretDmRow): void;
 }
 
 const rowTime = ({ editedAt, ts }: SecretDmRow): number => editedAt ?? ts;
@@ -239,6 +241,8 @@ export class Opening {
     const reason = result.reason === 'stale' && !own ? 'no-key' : result.reason;
     const named = header && { uuid: header.uuid, editSeq: header.editSeq, kind: header.kind };
     this.show(id, peerId, envelope, { ...closedRow(reason, { red: isRedFailure(reason) }), ...named });
+    const isMessage = row.fromUserId === peerId && header?.kind !== 'control';
+    if (reason === 'pending' && isMessage && this.takeNews(id)) this.hooks.waits(peerId, row);
     const isUnknown = reason === 'stale' || reason === 'unknown-device';
     if (isUnknown && core.isClaimed && !fetched && !books.asked.has(key)) {
       books.asked.add(key);

@@ -51,6 +51,7 @@ function approveText(request: Request<'approve'>): SecretDialogText {
       `Only approve this if you are setting up this ${word} right now, and its screen shows these numbers:`,
       groups(fingerprint),
       own.length > 0 &&
+        via !== 'pair' &&
         `This phone's own numbers, which the new device will ask you to check: ${groups(own)}`,
       'If the numbers differ, or you did not start this, choose Cancel.',
     ),
@@ -118,7 +119,9 @@ function safetyText(request: Request<'verify' | 'accept' | 'repin'>, name = ''):
 function leaveDetail({ lastDevice, recoveryKey }: Request<'leave'>): string {
   if (!lastDevice)
     return 'This phone will no longer be able to read your secret chats, older messages included. Your other devices keep what they can read now.';
-  const after = recoveryKey ? 'only your recovery key brings them back' : 'they can only be started fresh';
+  const after = recoveryKey
+    ? 'only your recovery key brings them back'
+    : 'they can only be started fresh, which takes 3 days';
   return `This is the only device that can read your secret chats. Afterwards ${after}, and your contacts will see that your safety number changed.`;
 }
 
@@ -204,7 +207,7 @@ export function secretConfirmText(
       return {
         message: 'Forget your secret chats on this phone?',
         detail: request.sole
-          ? 'This is the only device that has your secret chats. If you forget them, nobody can read your earlier secret messages any more, your secret chats can only be started fresh, and your friends will see your safety number change. This cannot be undone.'
+          ? 'This is the only device that has your secret chats. If you forget them, nobody can read your earlier secret messages any more, your secret chats can only be started fresh, which takes 3 days, and your friends will see your safety number change. This cannot be undone.'
           : 'Its secret-chats keys are deleted. This cannot be undone.',
         ok: 'Forget',
       };
@@ -229,7 +232,7 @@ export type SecretSignOutStake = 'sole-device' | 'sole-device-with-key' | 'fresh
 
 const SIGN_OUT: Readonly<Record<SecretSignOutStake, string>> = {
   'sole-device':
-    'This is the only device that can read your secret chats. If you remove them, nobody can read your earlier secret messages any more, your secret chats can only be started fresh, and your friends will see your safety number change. If you keep them, they’re here when you sign back in.',
+    'This is the only device that can read your secret chats. If you remove them, nobody can read your earlier secret messages any more, your secret chats can only be started fresh, which takes 3 days, and your friends will see your safety number change. If you keep them, they’re here when you sign back in.',
   'sole-device-with-key':
     'This is the only device that can read your secret chats. If you remove them, only your recovery key brings them back, and your friends will see your safety number change. If you keep them, they’re here when you sign back in.',
   'fresh-start':

@@ -18,7 +18,6 @@ const ALERTS = new Map<SecretAlertKind, SecretAlertText>([
       no: 'No, this wasn’t me',
     },
   ],
-  ['recovery-dropped', { text: 'Your recovery key no longer works — make a new one.', ok: 'OK' }],
   [
     'failed-seal',
     {

@@ -26,7 +26,9 @@ test('a question names the device that it is about, and shows numbers where they
   );
   // This app calls itself "android" on a computer, too.
   const browser = { label: 'Firefox on Linux', platform: 'android' } as const;
-  expect(secretConfirmText({ ...approve, ...browser, via: 'pair' })?.detail).toContain('if that computer is');
+  const paired = secretConfirmText({ ...approve, ...browser, via: 'pair' });
+  expect(paired?.detail).toContain('if that computer is');
+  expect(paired?.numbers?.detail).not.toContain('own numbers');
   const leave = { kind: 'leave', lastDevice: true } as const;
   expect(secretConfirmText(leave)?.detail).toContain('can only be started fresh');
   expect(secretConfirmText({ ...leave, recoveryKey: true })?.detail).toContain('only your recovery key');

@@ -38,8 +38,9 @@ export const withoutAlerts = (
 
 export const isRecoveryDropped = ({ kind }: SecretAlert): boolean => kind === 'recovery-dropped';
 
+/** Leaves out the lost recovery key, of which `nudge` tells. */
 export const alertsOf = async (core: VaultCore, userId: string): Promise<readonly SecretAlert[]> =>
-  (await core.load(userId))?.b2Alerts ?? [];
+  withoutAlerts((await core.load(userId))?.b2Alerts, isRecoveryDropped) ?? [];
 
 export async function ackAlert(
   core: VaultCore,
@@ -106,18 +107,20 @@ export async function noteSplitView(
   return marked;
 }
 
+const lacksKey = ({ v2 }: RosterPin): boolean => !!v2 && !v2.recovery;
+
 /**
  * Whether losing this device would mean losing the secret chats: no other device is listed, and there is no recovery
  * key.
  */
-export const loneWithoutKey = ({ v2, devices }: RosterPin): boolean =>
-  !!v2 && devices.length === 1 && !v2.recovery;
+export const loneWithoutKey = (pin: RosterPin): boolean => lacksKey(pin) && pin.devices.length === 1;
 
 export async function nudge(core: VaultCore, userId: string): Promise<{ readonly kind: SecretNudge } | null> {
   const record = await core.load(userId);
   if (!certified(record)) return null;
-  if (record.b2Alerts?.some(isRecoveryDropped)) return { kind: 'dropped' };
   const { nudgeDismissed, certifiedAt, ownPin } = record;
+  // The account may have got a new recovery key before this device got its keys.
+  if (lacksKey(ownPin) && record.b2Alerts?.some(isRecoveryDropped)) return { kind: 'dropped' };
   if (nudgeDismissed || certifiedAt === undefined || !loneWithoutKey(ownPin)) return null;
   return core.now() - certifiedAt >= SECRET_NUDGE_AFTER_MS ? { kind: 'single' } : null;
 }

@@ -78,7 +78,8 @@ function Card({ identity, step }: { readonly identity: SecretIdentity; readonly 
           }
         />
       )}
-      {step === 'approve' && !displaced && !joining && (
+      {joining && <RunCard run={joining} onCancel={() => controller.cancelRun()} />}
+      {step === 'approve' && !displaced && (!joining || joining.phase === 'failed') && (
         <NoDeviceLeft secret={identity} busy={held} act={act} />
       )}
       {displaced && !waits && (
@@ -94,7 +95,6 @@ function Card({ identity, step }: { readonly identity: SecretIdentity; readonly 
           <Text style={[styles.hint, message.tone && { color: colors.dangerText }]}>{message.text}</Text>
         )}
       </View>
-      {joining && <RunCard run={joining} onCancel={() => controller.cancelRun()} />}
     </View>
   );
 }

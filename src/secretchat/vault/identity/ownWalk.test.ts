@@ -15,7 +15,7 @@ async function withImpostor() {
   await ana.setUp();
   const impostor = createPhones().phone('ana');
   await impostor.setUp();
-  return { ...phones, ana, falsePage: impostor.pageOf('ana', {}) };
+  return { ...phones, ana, impostor, falsePage: impostor.pageOf('ana', {}) };
 }
 
 /** The page as if the chain had one more roster, which the server has yet to send. */
@@ -33,6 +33,21 @@ test('a phone led onto a false chain returns to its own in the same walk, and le
   expect(await tablet.publish(await tablet.vault.removeDevice('ana', sdId))).toBeNull();
   const pages = [unfinished(falsePage)];
   expect((await ana.sync((page) => pages.pop() ?? page)).decertified).toBe(true);
+});
+
+test('a recovery key on a false chain is never said to be lost', async () => {
+  const { ana, impostor } = await withImpostor();
+  for (const { publish, vault } of [ana, impostor]) await publish(await vault.upgradeV2('ana'));
+  await saveRecoveryKey(impostor);
+  const first = impostor.pageOf('ana', {});
+  await saveRecoveryKey(impostor);
+  const { aikPub, epoch } = first.current!;
+  const next = impostor.pageOf('ana', { aikPub, sinceEpoch: epoch });
+  const { sig } = first.entries[0]!;
+  const pages = [unfinished(first), { ...next, entries: next.entries.map((entry) => ({ ...entry, sig })) }];
+  await ana.sync((page) => pages.shift() ?? page);
+  expect(await ana.state()).toMatchObject({ kind: 'certified' });
+  expect(await ana.vault.nudge('ana')).toBeNull();
 });
 
 test('a phone that put its identity aside takes no other one, even if it asked for it, so that the old one can return', async () => {

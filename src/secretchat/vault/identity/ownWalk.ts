@@ -484,17 +484,17 @@ export class OwnWalk {
     // An account is set up only once: if another device was faster, this one must not wait for its own request.
     const isVain = record.pendingKind === 'create' && aikPub(record.pendingAikSk) !== this.#current;
     if (this.#current && isVain) record = retirePending(record, this.#now);
-    const { pendingLost } = before;
+    // While the walk follows another identity's chain, which may be a false one, the account's own pin is held aside.
+    const old = before.heldOwnPin ?? before.ownPin;
+    const pin = record.ownPin;
+    if (old?.v2?.recovery && pin && pin.aikPub !== old.aikPub && !pin.v2?.recovery) {
+      const b2Alerts = addAlert(record.b2Alerts, 'recovery-dropped', old.rosterHash, this.#now);
+      record = { ...record, b2Alerts };
+    }
     if (certified(record)) {
       const { ownPin } = record;
       const recovery = ownPin.v2?.recovery;
       const toRemove = record.toRemove?.filter(({ sdId }) => lists(ownPin, sdId));
-      const lostKey =
-        !!pendingLost &&
-        record.aikSk !== before.aikSk &&
-        ownPin.aikPub === pendingLost.aikPub &&
-        !!before.ownPin?.v2?.recovery &&
-        !recovery;
       record = {
         ...record,
         certifiedAt: record.certifiedAt ?? this.#now,
@@ -502,9 +502,6 @@ export class OwnWalk {
         toRemove: toRemove?.length ? toRemove : undefined,
         nudgeDismissed: record.nudgeDismissed && loneWithoutKey(ownPin) ? true : undefined,
         b2Alerts: recovery ? withoutAlerts(record.b2Alerts, isRecoveryDropped) : record.b2Alerts,
-        ...(lostKey && {
-          b2Alerts: addAlert(record.b2Alerts, 'recovery-dropped', pendingLost.prevHash, this.#now),
-        }),
       };
     } else record = { ...record, certifiedAt: undefined };
     const { restoreSeed, awaitingKey, ownPin } = record;

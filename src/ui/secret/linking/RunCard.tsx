@@ -60,7 +60,8 @@ export function RunCard({ run, onCancel, cancellable = true }: RunCardProps) {
             {run.pairQr && run.phase === 'waiting' && (
               <SecretCodeQr value={run.pairQr} label="Pair code as a QR code" size={200} />
             )}
-            <Numbers label={TEXT.approverOwn} numbers={run.ownFingerprint} />
+            {/* A device that scanned the code asks nothing. */}
+            {!run.pair && <Numbers label={TEXT.approverOwn} numbers={run.ownFingerprint} />}
           </>
         )
       )}

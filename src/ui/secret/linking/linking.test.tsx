@@ -106,8 +106,10 @@ test('sheets and alerts about devices wait until a call has ended', async () => 
 
 test('a person who has lost every other device is offered the recovery key and a fresh start', async () => {
   const landsAt = Date.now() + 3 * 86_400_000;
+  // Nobody was there to enter the code.
+  const run = { role: 'newcomer', phase: 'failed', reason: 'timed-out', fingerprint: [] } as const;
   const { asked, set, ...secrets } = createSecretIdentity(
-    { vault: APPROVABLE, status: HAS_IDENTITY },
+    { vault: APPROVABLE, status: HAS_IDENTITY, run },
     { restore: { kind: 'ok', stale: false }, 'ownDevices.startFresh': { ok: true, landsAt } },
   );
   await render(<Shown of={secrets}>{(secret) => <SecretSetupCard identity={secret} />}</Shown>);

@@ -85,14 +85,14 @@ export function SecretChatsSection({ secret, onAbout }: SecretChatsSectionProps)
 function Recent({ state: { notices, vault } }: { readonly state: SecretSyncState }) {
   if (notices.length === 0) return null;
   const isThisDevice = (sdId?: string) => vault !== null && vault.kind !== 'none' && vault.sdId === sdId;
-  const removals = new Set(
-    notices.map(({ notice }) => notice.kind === 'device-removed' && 'sdId' in notice && notice.sdId),
+  const fromServer = new Set(
+    notices.map(({ notice }) => 'sdId' in notice && `${notice.kind} ${notice.sdId}`),
   );
   const knowsReset = notices.some(({ notice }) => 'event' in notice && notice.event.kind === 'reset');
-  // Removals and resets are reported twice, by the roster and by the server. Only one of the two is shown.
+  // Devices and resets are reported twice, by the roster and by the server. Only one of the two is shown.
   const isToldTwice = ({ notice }: SecretNotice) =>
     'event' in notice
-      ? notice.event.kind === 'removed' && removals.has(notice.event.device.sdId)
+      ? 'device' in notice.event && fromServer.has(`device-${notice.event.kind} ${notice.event.device.sdId}`)
       : notice.kind === 'reset-landed' && knowsReset;
   const textOf = ({ notice, mine }: SecretNotice) => {
     if ('event' in notice) return TEXT.selfEvent(notice.event);

@@ -155,7 +155,7 @@ function RecoveryKey({ secret: { controller }, own, busy, act }: OwnPart) {
       open.current = true;
       setShown(key);
     } else if (key) controller.recovery.cancel();
-    return null;
+    return key ? null : refusalText('unanswered');
   };
   const close = () => {
     open.current = false;

@@ -88,16 +88,21 @@ test('if the app ends before a recovery key is confirmed, the page says that it 
   await expect.element(page.getByText(NOT_SAVED)).not.toBeInTheDocument();
 });
 
-test('the phone asks to be approved only if the account has secret chats', () => {
-  const told = (hasIdentity: boolean) => {
-    const secretIdentity = createSecretIdentity({ vault: APPROVABLE, status: { hasIdentity, devices: [] } });
+test('the settings ask only for what the person can do on the page', () => {
+  const told = (state: Parameters<typeof createSecretIdentity>[0]) => {
+    const secretIdentity = createSecretIdentity(state);
     const settings = {
       phone: { gateway: { secretIdentity: { state: secretIdentity.store.get() } } },
     } as unknown as Settings;
     return [secretChatsPage.summary(settings), secretChatsWantYou(settings)];
   };
-  expect(told(true)).toEqual(['This phone isn’t approved yet', true]);
-  expect(told(false)).toEqual(['Not set up yet', false]);
+  expect(told({ vault: APPROVABLE, status: HAS_IDENTITY })).toEqual(['This phone isn’t approved yet', true]);
+  const status = { hasIdentity: false, devices: [] };
+  expect(told({ vault: APPROVABLE, status })).toEqual(['Not set up yet', false]);
+  const nudge = 'dropped';
+  expect(told({ vault: CERTIFIED, nudge })).toEqual(['Your recovery key no longer works', true]);
+  const vault = { ...CERTIFIED, disowned: true } as const;
+  expect(told({ vault, nudge })).toEqual(['Approved on 2 devices', false]);
 });
 
 test('a mistyped recovery key can be corrected in place', async () => {
@@ -233,12 +238,16 @@ test('a device that was approved and removed again no longer says that it can re
   await expect.element(canRead).not.toBeInTheDocument();
 });
 
-test('a removal that the server reports, too, is listed once', async () => {
+test('a device that the server reports, too, is listed once', async () => {
   const device = { sdId: 'tab', label: 'Tablet', platform: 'android' } as RosterDevice;
   const self = (kind: 'added' | 'removed') =>
     ({ kind: 'self-event', event: { kind, device, epoch: 2 } }) as const;
   const notices = [self('removed'), { kind: 'device-removed', sdId: 'tab' }, self('added')];
-  await open({ vault: CERTIFIED, notices: notices.map((notice, at) => ({ notice, at })) });
+  const { set } = await open({ vault: CERTIFIED, notices: notices.map((notice, at) => ({ notice, at })) });
   await expect.element(page.getByText('A device was added to your secret chats.')).toBeVisible();
   expect(page.getByText('A device was removed from your secret chats.').elements()).toHaveLength(1);
+  const told = { notice: { kind: 'device-added', sdId: 'tab', label: 'Tablet' }, at: 3 } as const;
+  set({ notices: [told, { notice: self('added'), at: 2 }] });
+  await expect.element(page.getByText(/^Tablet can now read your secret chats/)).toBeVisible();
+  await expect.element(page.getByText('A device was added to your secret chats.')).not.toBeInTheDocument();
 });

@@ -1,14 +1,20 @@
 import { useState } from 'react';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { NO_SECRETS, type SecretSyncState } from '../../../secretchat/sync/syncState';
+import { recoveryNudgeText } from '../../../secretchat/texts/history';
 import { plural } from '../../../vocabulary/plural';
 import type { Settings } from '../../settings/settings';
 import type { SettingsPage } from '../../settings/settingsPage';
 import { useSettings } from '../../settings/useSettings';
+import { changesKeys } from '../outcomes';
 import { SecretLimitsSheet } from '../SecretLimitsSheet';
 import { SecretChatsSection } from './SecretChatsSection';
 
-function secretChatsSummary({ vault, status, vaultError }: SecretSyncState): string {
+/** The recovery key is void, and the page offers a new one. */
+const needsNewKey = (state: SecretSyncState) => state.nudge === 'dropped' && changesKeys(state);
+
+function secretChatsSummary(state: SecretSyncState): string {
+  const { vault, status, vaultError } = state;
   if (vaultError !== null) return 'Unavailable on this phone right now';
   if (!vault) return 'Checking this phone…';
   if (vault.kind === 'none') return 'Not set up yet';
@@ -17,16 +23,18 @@ function secretChatsSummary({ vault, status, vaultError }: SecretSyncState): str
     return status?.hasIdentity === false ? 'Not set up yet' : 'This phone isn’t approved yet';
   }
   const approved = `Approved on ${plural(vault.devices.length, 'device')}`;
-  return status?.pendingReset ? `A reset is waiting · ${approved}` : approved;
+  if (status?.pendingReset) return `A reset is waiting · ${approved}`;
+  return needsNewKey(state) ? recoveryNudgeText.dropped.title : approved;
 }
 
 const stateOf = ({ phone }: Settings): SecretSyncState => phone.gateway.secretIdentity.state ?? NO_SECRETS;
 
-/** The secret chats need the person: this phone can't read them, or a reset has been requested. */
+/** The secret chats need the person: this phone can't read them, a reset waits, or the recovery key is void. */
 export function secretChatsWantYou(settings: Settings): boolean {
-  const { enabled, vault, status, vaultError } = stateOf(settings);
+  const state = stateOf(settings);
+  const { enabled, vault, status, vaultError } = state;
   if (!enabled || !vault || vaultError !== null) return false;
-  if (vault.kind === 'certified') return status?.pendingReset !== undefined;
+  if (vault.kind === 'certified') return status?.pendingReset !== undefined || needsNewKey(state);
   // If the account has no secret chats, this phone misses nothing.
   return vault.kind === 'device' && (vault.red || vault.displaced || status?.hasIdentity !== false);
 }

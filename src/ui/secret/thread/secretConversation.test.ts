@@ -79,14 +79,13 @@ test('a message that can’t be opened is no longer unread once it was seen, but
   expect(ben.wire.filter(({ type }) => type === 'dm-read')).toEqual([]);
 });
 
-test('the thread says that older messages are on other devices only if there are any', async () => {
-  const { settled, letIn, until } = createPeople();
+test('only a phone that isn’t approved yet says that older messages are on other devices', async () => {
+  const { settled, phone, letIn } = createPeople();
   const [ada, ben] = [await settled('Ada'), await settled('Ben')];
-  const hers = open(ada, ben);
-  expect(hers.emptyText).toBe('');
-  const second = await letIn(ada);
-  await until('both know of each other', () => hers.emptyText !== '');
+  const second = phone(ada.account);
   expect(open(second, ben).emptyText).toMatch(/are on your other devices/);
+  await letIn(ada, second);
+  expect([ada, second].map((one) => open(one, ben).emptyText)).toEqual(['', '']);
 });
 
 test('a message that this phone refuses to send stays in the thread, and can be retried or discarded', async () => {
@@ -99,7 +98,7 @@ test('a message that this phone refuses to send stays in the thread, and can be 
   await until('it is refused', () => hers.unsent.sends.length === 1);
   const [first] = hers.unsent.sends;
   expect(hers.unsent.wordings!.get(first!.nonce)).toMatchObject({
-    label: expect.stringContaining('Ben hasn’t set up secret chats yet'),
+    label: expect.stringContaining('Ben has no device with secret chats'),
     retryable: true,
   });
   hers.unsent.retry(first!.nonce);

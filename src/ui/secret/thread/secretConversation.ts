@@ -154,8 +154,8 @@ export function secretConversation(given: Readable<SecretSurroundings>): Convers
     },
     get emptyText() {
       const { vault, status } = identity.controller.state;
-      const isFirst = certifiedView(vault)?.sole || status?.hasIdentity === false;
-      return isFirst ? '' : TEXT.olderNote();
+      // On an approved phone, messages that it can't open have rows of their own.
+      return certifiedView(vault) || status?.hasIdentity === false ? '' : TEXT.olderNote();
     },
     history,
     people: {

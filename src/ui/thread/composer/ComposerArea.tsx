@@ -1,5 +1,5 @@
 import { memo, type ReactNode } from 'react';
-import { Animated, StyleSheet, View } from 'react-native';
+import { Animated, ScrollView, StyleSheet } from 'react-native';
 import { typingLabel } from '../../../vocabulary/people/presence';
 import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
@@ -18,9 +18,9 @@ export const ComposerArea = memo(function ComposerArea({ block }: { readonly blo
       <TypingLine />
       <Composer />
       {!canPost && (
-        <View style={styles.block}>
+        <ScrollView style={styles.block} contentContainerStyle={styles.blockContent}>
           {block ?? <Text style={styles.blockText}>You don't have permission to post in this channel.</Text>}
-        </View>
+        </ScrollView>
       )}
     </Animated.View>
   );
@@ -44,10 +44,13 @@ const styles = createStyles({
     fontSize: typeScale.meta,
     fontStyle: 'italic',
   },
+  /** On a small screen, the card of the secret chats is taller than what is left. */
   block: {
-    padding: space.lg,
+    flexGrow: 0,
+    flexShrink: 1,
     borderTopWidth: StyleSheet.hairlineWidth,
     borderTopColor: colors.border,
   },
+  blockContent: { padding: space.lg },
   blockText: { color: colors.textDim, fontSize: typeScale.body, textAlign: 'center' },
 });
