@@ -46,7 +46,8 @@ export function balanceAfterLine({ balanceAfter = [] }: Pick<LeaveRequest, 'bala
 
 export function hoursDecideSummary({ changes }: Pick<HoursRequest, 'changes'>): string {
   const { days, movedMinutes } = changeSummary(changes);
-  return `${formatMinutes(movedMinutes)} across ${plural(days, 'day')}`;
+  const moved = movedMinutes > 0 ? `${formatMinutes(movedMinutes)} across ` : '';
+  return moved + plural(days, 'day');
 }
 
 export function hoursChangeText({ from, to }: Pick<DayChange, 'from' | 'to'>): string {

@@ -108,6 +108,8 @@ test('requests are summed up for the approver', () => {
     '1h across 2 days',
     '09:00–17:00 → not working',
   ]);
+  const later = { changes: [changed('2026-03-05', '9-17', '10-18')] };
+  expect([hoursDecideSummary(later), hoursRequestTitle(later)]).toEqual(['1 day', 'Hours change · 1 day']);
   const after = (...years: [string, number | null][]) =>
     balanceAfterLine({
       balanceAfter: years.map(([leaveYear, remainingMinutes]) => ({ leaveYear, remainingMinutes })),

@@ -76,7 +76,9 @@ export const leaveRequestTitle = (typeName: string, request: LeaveRequest): stri
 
 export function hoursRequestTitle({ changes }: Pick<HoursRequest, 'changes'>): string {
   const { days, movedMinutes } = changeSummary(changes);
-  return `Hours change · ${plural(days, 'day')} · ${formatMinutes(movedMinutes)} moved`;
+  // No day becomes shorter if the hours are only placed differently.
+  const moved = movedMinutes > 0 ? ` · ${formatMinutes(movedMinutes)} moved` : '';
+  return `Hours change · ${plural(days, 'day')}${moved}`;
 }
 
 export function hoursRequestWhen({ changes }: Pick<HoursRequest, 'changes'>, today: CalendarDay): string {

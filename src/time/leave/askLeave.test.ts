@@ -84,6 +84,7 @@ test('the form says what leave costs, of which year, and what is left', () => {
     'This is 8h of Care leave, which doesn’t come out of your balance.',
     undefined,
   ]);
+  expect(ask.get().route).toBe('Goes to whoever above you approves leave.');
   expect(costs('2027-01-04')).toEqual(['This uses 8h, charged to 2027’s leave.', undefined]);
   expect(costs('2026-12-30', '2027-01-01')).toEqual([
     'This uses 24h — charged to 2026 and 2027’s leave, each year for its own days.',
@@ -119,6 +120,14 @@ test('carried hours are offered until they lapse, and those that lapse before ar
     'Your carried hours expire on 1 July, so this comes from 2026’s hours.',
   ]);
   expect(cost()).toEqual(['This uses 8h', '22h left']);
+
+  // In a new year, the carried hours may be all there is yet.
+  const unset = { entitlementMinutes: null, remainingMinutes: null };
+  const newYear = start({ balance: { ...unset, pots: { ...pots, year: { ...year, ...unset } } } });
+  newYear.fill('2026-03-05', '2026-03-06');
+  expect(newYear.cost()).toEqual(['This uses 16h, charged to 2026’s leave.', undefined]);
+  newYear.fill('2026-07-01');
+  expect(newYear.cost()[0]).toContain('no balance to take it from');
 });
 
 test('the form says how many carried hours expire before the leave, if others remain', () => {

@@ -101,10 +101,10 @@ function chargeOf(form: LeaveForm, t: MyTimeView, deducts: boolean | undefined, 
 }
 type Charge = ReturnType<typeof chargeOf>;
 
-function chargedTo({ years, remaining }: Charge, shownYear: string): string {
+function chargedTo({ years, remaining, split }: Charge, shownYear: string): string {
   const [first, last = first] = years;
   if (first !== last) return ` — charged to ${first} and ${last}’s leave, each year for its own days.`;
-  return remaining !== null || first !== shownYear
+  return remaining !== null || first !== shownYear || split?.carried
     ? `, charged to ${first}’s leave.`
     : '. Your entitlement isn’t set yet, so there is no balance to take it from.';
 }
@@ -157,10 +157,12 @@ function previewOf(form: LeaveForm, t: MyTimeView, priced: Priced, charge: Charg
   };
 }
 
-const routeOf = ({ actor }: MyTimeView): string =>
-  actor.isOwner
-    ? 'You’re the owner, so your own leave is approved as soon as you send it.'
-    : `Goes to whoever above you approves leave — they have ${LEAVE_DECISION_DAYS} days to answer.`;
+function routeOf({ actor }: MyTimeView, deducts: boolean | undefined): string {
+  if (actor.isOwner) return 'You’re the owner, so your own leave is approved as soon as you send it.';
+  // Only leave from the balance has a deadline.
+  const deadline = deducts === false ? '' : ` — they have ${LEAVE_DECISION_DAYS} days to answer`;
+  return `Goes to whoever above you approves leave${deadline}.`;
+}
 
 export function askLeaveView(form: LeaveForm, t: MyTimeView, { sending = false, online = true } = {}) {
   const { from, to } = form;
@@ -198,7 +200,7 @@ export function askLeaveView(form: LeaveForm, t: MyTimeView, { sending = false, 
   else if (hoursMissing) live = 'Choose the hours you’ll be away.';
   else if (ability.state === 'disabled') live = ability.reason ?? '';
   const lacksKind = ready && isAllowed && !!span && !typeId;
-  const route = lacksKind ? 'Choose the kind of leave, then you can send it.' : routeOf(t);
+  const route = lacksKind ? 'Choose the kind of leave, then you can send it.' : routeOf(t, deducts);
 
   return {
     ...form,

@@ -78,7 +78,7 @@ export function statementCsvLines(
     ...when(takenMinutes > 0, line('Taken from carried hours', takenMinutes)),
     ...[...payouts]
       .sort((a, b) => compareDays(a.dayKey, b.dayKey))
-      .map(({ dayKey, minutes }) => line('Paid out from carried hours', minutes, dayKey)),
+      .map(({ dayKey, minutes }) => line('Paid out', minutes, dayKey)),
     ...lots.map((row) => row.csv),
     ...when(
       lots.length === 0 && expiredMinutes > 0,

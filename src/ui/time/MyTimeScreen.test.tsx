@@ -250,6 +250,24 @@ test('in a company of thirty, the leave balance is in view as the page opens', a
   await expect.element(page.getByText('No. 3')).toBeVisible();
 });
 
+test('before the year’s entitlement is set, the card already tells of the hours carried over', async () => {
+  const phone = await open(myTime);
+  const year = { entitlementMinutes: null, takenMinutes: 0, remainingMinutes: null };
+  const carried = { inMinutes: 1440, cappedMinutes: 0, takenMinutes: 960, remainingMinutes: 480 };
+  const balance = {
+    entitlementMinutes: null,
+    usedMinutes: 960,
+    remainingMinutes: null,
+    pots: { year, carried },
+  };
+  phone.deliver(
+    ...answers.map((frame) => (frame.type === 'leave-balance' ? { ...frame, ...balance } : frame)),
+  );
+  await expect.element(page.getByText('Your leave has not been set up yet')).toBeVisible();
+  await expect.element(page.getByText('24h carried from 2025')).toBeVisible();
+  await expect.element(page.getByText('8h of it left')).toBeVisible();
+});
+
 test('a kind of leave whose name is one long word leaves room for all that stands beside it', async () => {
   const phone = await open(myTime);
   const types = ['Bildungsurlaubsfreistellungsvereinbarungsbescheinigung', 'Holiday'].map((name, i) => ({

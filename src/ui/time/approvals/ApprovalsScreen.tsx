@@ -101,7 +101,7 @@ export function ApprovalsScreen(props: ApprovalsScreenProps) {
               {rows.length === 0 && loaded && <HintLine>Nothing is waiting for you.</HintLine>}
               {rows.length > 0 && isWaiting && <Why>{HOURS_OFFLINE}</Why>}
             </LiveRegion>
-            {!held && (
+            {(!held || (rows.length === 0 && !loaded)) && (
               <LoadState offline={offline} failed={failed} what="The requests" onRetry={approvals.retry} />
             )}
             {rows.length > 0 && (

@@ -103,10 +103,19 @@ function Balance({ t, onRetry }: { readonly t: MyTimeState; readonly onRetry: ()
   if (!balance || !balanceSentence)
     return <LoadState offline={offline} onRetry={onRetry} failed={loadTimedOut} what="Your leave balance" />;
   const { state, headline, secondary } = balanceSentence;
+  const carried = pots && describeCarriedPot(pots, year);
+  const expiry = pots && describeCarriedExpiry(pots, year);
+  const carriedLine = carried && (
+    <Text style={styles.line}>{expiry ? `${carried} · ${expiry}` : carried}</Text>
+  );
   if (state === 'unset') {
     return (
       <>
         <Text style={styles.headline}>{headline}</Text>
+        {carriedLine}
+        {pots?.carried && pots.carried.remainingMinutes >= 0 && (
+          <HintLine>{`${formatMinutes(pots.carried.remainingMinutes)} of it left`}</HintLine>
+        )}
         <Why>
           {t.actor.isOwner ? (
             'You’re the owner, so you set your own on Rozerivu on your computer: Community settings › Time › Leave › Members’ entitlements.'
@@ -121,8 +130,6 @@ function Balance({ t, onRetry }: { readonly t: MyTimeState; readonly onRetry: ()
       </>
     );
   }
-  const carried = pots && describeCarriedPot(pots, year);
-  const expiry = pots && describeCarriedExpiry(pots, year);
   const split = describeEntitlementSplit(pots);
   const { entitlementMinutes, usedMinutes = 0 } = balance;
   const entitlement =
@@ -141,7 +148,7 @@ function Balance({ t, onRetry }: { readonly t: MyTimeState; readonly onRetry: ()
           {' waiting for a decision'}
         </Text>
       )}
-      {carried && <Text style={styles.line}>{expiry ? `${carried} · ${expiry}` : carried}</Text>}
+      {carriedLine}
       <HintLine>{`${entitlement} · taken ${formatMinutes(usedMinutes)}`}</HintLine>
     </View>
   );

@@ -51,7 +51,7 @@ export function statementRows(
     ...row(takenMinutes > 0, 'Taken from carried hours', takenMinutes),
     ...payouts.map(({ id, dayKey, minutes }) => ({
       key: id,
-      label: `Paid out from carried hours, ${calendarDayLabel(dayKey, `${year}-01-01`)}`,
+      label: `Paid out, ${calendarDayLabel(dayKey, `${year}-01-01`)}`,
       value: formatMinutes(minutes),
     })),
     ...lots.map(({ key, label, value, note }) => ({ key, label, value, note: note ?? undefined })),

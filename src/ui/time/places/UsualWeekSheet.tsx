@@ -1,5 +1,6 @@
 import { View } from 'react-native';
 import { systemClock } from '../../../platform/clock';
+import { toast } from '../../../platform/screen/toast';
 import type { Readable } from '../../../state/store';
 import { WEEK_DISPLAY_ORDER } from '../../../time/hours/schedules';
 import { WEEKDAY_NAMES } from '../../../time/hours/workingRules';
@@ -16,7 +17,6 @@ import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
 import { FormSheet } from '../kit/FormSheet';
-import { LiveRegion } from '../kit/LiveRegion';
 import { useScreenModel } from '../useScreenModel';
 import { FormButtons } from './FormButtons';
 
@@ -35,8 +35,12 @@ interface UsualWeekSheetProps {
 
 /** Says where one usually works on each weekday. It closes itself once that is saved. */
 export function UsualWeekSheet({ gateway, community, selfId, read, onClose }: UsualWeekSheetProps) {
+  const saved = () => {
+    toast('Saved');
+    onClose();
+  };
   const [shown, form] = useScreenModel(() =>
-    createUsualWeekForm(gateway, community, selfId, read, onClose, systemClock),
+    createUsualWeekForm(gateway, community, selfId, read, saved, systemClock),
   );
   const { draft, limitWarning } = shown;
   return (
@@ -44,6 +48,7 @@ export function UsualWeekSheet({ gateway, community, selfId, read, onClose }: Us
       title="My usual week"
       hint="Where you usually work, every week. A day you mark yourself always wins over it."
       error={shown.flight.error}
+      outcome={limitWarning !== null && <Text style={styles.warning}>{limitWarning}</Text>}
       status={shown.status}
       onClose={onClose}
       buttons={
@@ -66,7 +71,6 @@ export function UsualWeekSheet({ gateway, community, selfId, read, onClose }: Us
           form={form}
         />
       ))}
-      <LiveRegion>{limitWarning !== null && <Text style={styles.warning}>{limitWarning}</Text>}</LiveRegion>
     </FormSheet>
   );
 }

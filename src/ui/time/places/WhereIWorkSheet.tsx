@@ -2,6 +2,7 @@ import { useMemo } from 'react';
 import { View } from 'react-native';
 import { systemClock } from '../../../platform/clock';
 import { compareText } from '../../../platform/locale';
+import { toast } from '../../../platform/screen/toast';
 import type { Readable } from '../../../state/store';
 import { createWhereIWork, type WhereIWork, type WhereIWorkState } from '../../../time/places/whereIWork';
 import { WORK_LOCATION_GLYPH } from '../../../time/places/workPlaces';
@@ -56,8 +57,12 @@ interface WhereIWorkSheetProps {
 export function WhereIWorkSheet(props: WhereIWorkSheetProps) {
   const { gateway, community, selfId, day, todayKey, read, onClose } = props;
   const close = closeWithKeyboard(onClose);
+  const saved = () => {
+    toast('Saved');
+    close();
+  };
   const [shown, form] = useScreenModel(() =>
-    createWhereIWork(gateway, community, selfId, read, { day, onSaved: close }, systemClock),
+    createWhereIWork(gateway, community, selfId, read, { day, onSaved: saved }, systemClock),
   );
   const { draft, oneDay, stretch, limitWarning } = shown;
   const { offices, window } = read.get();
