@@ -17,6 +17,11 @@ test('the question before signing out lists what would be lost', async () => {
   await signIn();
   const plain = 'To get back in, you’ll need your email and password.';
   expect(await question()).toBe(plain);
+  const { store } = phone.media;
+  const plan = { mediaId: 'plan', kind: 'file', mime: 'application/pdf' } as const;
+  await store.intake().put(plan, new Blob(['Skates, tea']), 'received');
+  expect(await question()).toBe(`${plain} Pictures and files that the server no longer has may be lost.`);
+  await store.clear('received');
   const draft = { picked: [], tray: [], retention: null, uploadError: null, uploadRefusal: null };
   phone.drafts.stashDraft('me|dm:ben', { ...draft, text: 'Half' });
   expect(await question()).toBe(`${plain} What you were still writing will be lost.`);

@@ -40,6 +40,10 @@ async function losses({
   }
   if (sends.isBusy.get()) lost.push('What is still being uploaded won’t be sent.');
   if (await store.holdsOnlyCopies()) lost.push(ONLY_COPIES_LOST);
+  const { own, received } = store.stats();
+  if (own.count + received.count + store.receivedFiles.stats().count > 0) {
+    lost.push('Pictures and files that the server no longer has may be lost.');
+  }
   return lost;
 }
 

@@ -40,9 +40,7 @@ export const FriendQr = memo(function FriendQr({ handle, who }: FriendQrProps) {
       </View>
       <View style={styles.texts}>
         <Text style={styles.caption}>Scan to add {who} as a friend</Text>
-        <Text style={styles.hint}>
-          With a phone's camera, or in the Rozerivu app under Friends › Add a friend › Scan.
-        </Text>
+        <Text style={styles.hint}>In the Rozerivu app, under Friends › Add a friend › Scan.</Text>
       </View>
     </View>
   );

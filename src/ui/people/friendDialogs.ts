@@ -5,7 +5,7 @@ import { cancelFriendRequestConfirm } from './friendTexts';
 export function confirmRemoveFriend(name: string, onConfirm: () => void): void {
   showAlert(
     'Remove friend?',
-    `${name} will be removed from your friends. Either of you can add the other again.`,
+    `${name} will be removed from your friends, and your chat hidden until you are friends again. Either of you can add the other.`,
     [CANCEL, { text: 'Remove', style: 'destructive', onPress: onConfirm }],
   );
 }

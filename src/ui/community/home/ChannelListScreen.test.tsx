@@ -155,8 +155,11 @@ test('with text at twice its size, every row shows its whole name beside its cou
 
 test('joining a voice call is confirmed first, and offered only to those with the right', async () => {
   const phone = await open({ connectedVoiceChannelId: 'office' });
+  phone.deliver(listed());
+  await userEvent.click(button('Corner'));
+  await expect.element(page.getByText('Nobody is in the call yet.', { exact: true })).toBeVisible();
+  await userEvent.click(button('Cancel'));
   phone.deliver(
-    listed(),
     { type: 'voice-state', channelId: 'corner', participantIds: ['ann', 'x'] },
     { type: 'community-roster', communityId: 'c', members: [{ userId: 'ann', displayName: 'Ann' }] },
   );
@@ -217,6 +220,13 @@ test('the event that the sheet was opened for is shown, though its series was fo
   await expect.element(page.getByText('Event s4')).not.toBeInTheDocument();
   phone.deliver(planned(series[0]!));
   await expect.element(page.getByText('That event is no longer on the calendar.')).toBeVisible();
+});
+
+test('who opens the notification of an event after its end reads that it is over', async () => {
+  const phone = await open({ focusEventId: 'past' });
+  phone.deliver(listed(), planned(event('past', -2 * HOUR), event('next', HOUR)));
+  await userEvent.click(button('Events, 1 upcoming'));
+  await expect.element(page.getByText('That event is over.')).toBeVisible();
 });
 
 test('long descriptions open in full, and don’t push the event asked for out of view', async () => {

@@ -21,9 +21,8 @@ interface JoinVoiceSheetProps {
 /** Asks before the microphone goes live in a voice channel. */
 export function JoinVoiceSheet({ channelName, names, unnamed, busy, onJoin, onClose }: JoinVoiceSheetProps) {
   const title = busy ? 'You’re already in a call' : `Join the voice call in ${channelName}?`;
-  const line = busy
-    ? voiceBusyLine(channelName)
-    : `${voiceTalkingLine(names, unnamed)} They’ll hear you as soon as you join.`;
+  const warning = names.length + unnamed > 0 ? ' They’ll hear you as soon as you join.' : '';
+  const line = busy ? voiceBusyLine(channelName) : voiceTalkingLine(names, unnamed) + warning;
   return (
     <BottomSheet accessibilityLabel={title} onClose={onClose}>
       <View style={styles.texts}>

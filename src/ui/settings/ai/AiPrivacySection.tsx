@@ -66,7 +66,7 @@ export function AiPrivacySection() {
       )}
       {hasAllowAll && allowsAll && <SettingsNote>{AI_ALLOW_ALL_ON_NOTE}</SettingsNote>}
       {!entries && <SettingsNote>Loading…</SettingsNote>}
-      {entries?.length === 0 && (
+      {entries?.length === 0 && !(hasAllowAll && allowsAll) && (
         <SettingsNote>
           Friends can let an AI tool send you messages for them, with a small AI tag. You haven’t allowed
           anyone’s yet.

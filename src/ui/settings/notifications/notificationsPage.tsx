@@ -26,10 +26,11 @@ const BUSY: SettingsEntry = {
   isOffered: ({ phone }) => phone.session.get().self?.notificationsPaused === true,
 };
 
-const BANNERS = 'A banner when a message arrives while you’re not in the app.';
-
-/** Whether people are told of calls even with the app closed. */
+/** Whether people are told of calls and messages even with the app closed. */
 const ringsWhenClosed = systemSettings.hasNotifications || pushProject !== null;
+const BANNERS = ringsWhenClosed
+  ? 'A banner when a message arrives while you’re not in the app.'
+  : 'A banner when a message arrives while you use other apps. Nothing arrives once Rozerivu is closed.';
 const BLOCKED_HINT = ringsWhenClosed
   ? 'Calls can’t ring while the app is closed, and messages show no banner. Tap to turn notifications on.'
   : 'Messages show no banner while you’re not in the app. Tap to turn notifications on.';
