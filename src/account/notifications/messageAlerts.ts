@@ -4,6 +4,7 @@ import type { Belated } from '../../gateway/chats/belatedAlerts';
 import type { NoticeBoard } from '../../state/stores/transientNotice';
 import type { TimeNotice, TimeNoticeContext } from '../../time/records';
 import { aiRequestPreview } from '../../vocabulary/aiTexts';
+import { isMentionOf } from '../../vocabulary/chat/conversationState';
 import type { ChatMessage } from '../../vocabulary/chat/messages';
 import {
   previewBody,
@@ -14,7 +15,7 @@ import {
 import type { Community, CommunityEvent } from '../../vocabulary/community/communities';
 import { dayKey } from '../../vocabulary/dates/calendar';
 import { groupLabel } from '../../vocabulary/people/names';
-import { friendAcceptedText, friendRequestText } from '../../vocabulary/people/noticeTexts';
+import { channelPingLine, friendAcceptedText, friendRequestText } from '../../vocabulary/people/noticeTexts';
 import type { MessageNews } from './notificationDisplay';
 import {
   channelTag,
@@ -113,14 +114,15 @@ export function createMessageAlerts(host: MessageAlertHost): MessageAlertCallbac
 
   return {
     onDirectMessage(message, name, mentionsMe, belated) {
-      const { id, fromUserId, body, attachments = [], mentions, replyTo } = message;
-      const selfUserId = host.selfUserId();
+      const { id, fromUserId, body, attachments = [] } = message;
+      const me = host.selfUserId() ?? undefined;
       // A reply counts as a mention, even if it names nobody.
-      const isNamed = mentions?.some(({ userId }) => userId === selfUserId);
-      const pinged = replyTo?.fromUserId === selfUserId && !isNamed ? 'replied to you' : 'mentioned you';
+      const replyOnly = isMentionOf(message, me) && !isMentionOf({ ...message, replyTo: undefined }, me);
       tell({
         muteKey: fromUserId,
-        notice: mentionsMe ? `${name} ${pinged}` : `New message from ${name}`,
+        notice: mentionsMe
+          ? channelPingLine({ author: name, body: '', replyOnly })
+          : `New message from ${name}`,
         tag: dmTag(fromUserId),
         title: name,
         body: previewBody(body, previewKindOf(body, attachments.length > 0)),
