@@ -12,6 +12,8 @@ const message = (more: Partial<ChatMessage>): ChatMessage => ({
 });
 const attachments = [{ mediaId: 'x' } as Attachment];
 const summary = { body: ' hi ', fromUserId: 'me' };
+/** Whole, it hides nothing; cut off, it may be a spoiler. */
+const either = `a || ${'b'.repeat(135)}`;
 
 it('cuts a body after trimming, never through a character, and gives no spoiler away', () => {
   expect(previewBody('He is ||the gardener|| after all')).toBe('He is [spoiler] after all');
@@ -25,6 +27,8 @@ it('describes a direct conversation by what is loaded, then by the summary, then
   expect(line([message({ attachments })], 0, summary)).toBe(ATTACHMENT_PREVIEW);
   expect(line([message({ body: 'yo', fromUserId: 'me' })])).toBe('You: yo');
   expect(line([message({ body: 'yo' })], 0, summary, false)).toBe('You: hi');
+  expect(line([message({ body: either })])).toBe(either);
+  expect(line([], 0, { ...summary, body: either })).toBe('You: a [spoiler]');
   expect([0, 1, 5].map((n) => line([], n))).toEqual(['', '1 new message', '5 new messages']);
 });
 
@@ -37,6 +41,7 @@ describe('a group is described', () => {
     ['without a blocked sender', line([message({ attachments })], summary, ['ann']), 'Blocked message'],
     ['with someone who left', line([message({ body: 'x', fromUserId: 'bob' })]), 'Someone: x'],
     ['by its summary', line([], summary), 'You: hi'],
+    ['without a spoiler that was cut', line([], { ...summary, body: either }), 'You: a [spoiler]'],
     ['by its size', line([]), '1 member'],
   ])('%s', (_, actual, expected) => {
     expect(actual).toBe(expected);

@@ -8,6 +8,8 @@ import { coverSpoilers } from './spoilers';
 export type PreviewKind = 'text' | 'attachment' | 'call';
 
 const MESSAGE_PREVIEW_LEN = 140;
+/** The server's list has the start of a long text, which is hardly shorter than what is shown of it. */
+const LISTED_LEAST_CUT = 120;
 export const ATTACHMENT_PREVIEW = '📷 Attachment';
 /** Shown in place of a message whose author the person has blocked. */
 export const BLOCKED_MESSAGE = 'Blocked message';
@@ -29,7 +31,7 @@ export const previewKindOfMessage = (message: Previewed): PreviewKind =>
 export function previewBody(body: string, kind: string = 'text'): string {
   if (kind === 'call') return '';
   if (kind === 'attachment') return ATTACHMENT_PREVIEW;
-  const text = coverSpoilers(body.trim());
+  const text = coverSpoilers(body).trim();
   return text.slice(0, surrogateSafeEnd(text, MESSAGE_PREVIEW_LEN));
 }
 
@@ -41,6 +43,8 @@ export function previewLine(body: string, kind: string = 'text', author?: string
 }
 
 type LastMessage = ConversationSummary['lastMessage'];
+
+const listedBody = ({ body }: { readonly body: string }) => coverSpoilers(body, LISTED_LEAST_CUT);
 
 /** The second line of a direct conversation in the list. */
 export function dmRowPreview(
@@ -56,7 +60,7 @@ export function dmRowPreview(
     const kind = previewKindOf(newest.body, hasAttachments(newest));
     return previewLine(newest.body, kind, author(newest.fromUserId));
   }
-  if (summary) return previewLine(summary.body, summary.kind, author(summary.fromUserId));
+  if (summary) return previewLine(listedBody(summary), summary.kind, author(summary.fromUserId));
   if (unread <= 0) return '';
   return unread === 1 ? '1 new message' : `${unread} new messages`;
 }
@@ -80,5 +84,6 @@ export function groupRowPreview(
     fromUserId === myId
       ? 'You'
       : (group.members.find((m) => m.userId === fromUserId)?.displayName ?? friendName);
-  return previewLine(shown.body, newest ? previewKindOfMessage(newest) : shown.kind, author);
+  const body = newest?.body ?? listedBody(shown);
+  return previewLine(body, newest ? previewKindOfMessage(newest) : shown.kind, author);
 }

@@ -18,7 +18,7 @@ import { type HitGroup, searchSnippet } from './searchRows';
  */
 function textOf(body: string, query: string): string {
   // Spoilers first: a long text may have been cut off within one.
-  const written = coverSpoilers(body);
+  const written = coverSpoilers(body, Number.POSITIVE_INFINITY);
   const { plain } = bodyCopyText(written, { mentions: [] });
   return [plain, written].find((text) => searchSnippet(text, query).match) ?? plain;
 }

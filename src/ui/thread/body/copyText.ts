@@ -99,7 +99,9 @@ export function bodyCopyText(body: string, { mentions }: CopyOptions): CopyText 
     return (
       before +
       gap +
-      (isRead ? parsedPlain(parseMessageBody(text, { mentions, toCopy: true })) : coverSpoilers(text))
+      (isRead
+        ? parsedPlain(parseMessageBody(text, { mentions, toCopy: true }))
+        : coverSpoilers(text, Number.POSITIVE_INFINITY))
     );
   }, '');
   return { plain };
