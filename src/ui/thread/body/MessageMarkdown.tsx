@@ -190,7 +190,7 @@ function drawBlock(block: BodyBlock, key: number, ink: Ink): ReactNode {
               <WrittenText
                 style={[styles.body, styles.marker, digits > 1 && { minWidth: 12 + 9 * digits }, colour]}
               >
-                {numbers ? `${numbers[i]}.` : '•'}
+                {numbers ? `${numbers[i]}.` : block.plus ? '+' : '•'}
               </WrittenText>
               <View style={styles.itemBlocks}>{drawBlocks(item, ink)}</View>
             </View>

@@ -6,7 +6,17 @@ import { gfmFromMarkdown } from 'mdast-util-gfm';
 import { gfm } from 'micromark-extension-gfm';
 import { UNSPACED_LETTERS } from '../../../vocabulary/text';
 import { urlTransform } from './linkSafety';
-import { indentBefore, isInWord, type Syntax, type TextConstruct, typedSyntax, typedTree } from './typedText';
+import {
+  indentBefore,
+  isInWord,
+  PLAIN_STARS,
+  type Place,
+  plainBackslashes,
+  type Syntax,
+  type TextConstruct,
+  typedSyntax,
+  typedTree,
+} from './typedText';
 
 export { type FormatId, MARKUP_ACTIONS, type MarkupEdit } from './markupActions';
 
@@ -21,6 +31,8 @@ interface ChatMark {
   readonly name?: string;
   /** The number as it was written before an item of an ordered list. */
   readonly number?: number;
+  /** The items of a list begin with "+", as gains do beside losses. */
+  readonly plus?: boolean;
   /** Characters that stay visible on both sides of the element. */
   readonly typed?: string;
   /** The blanks before a block. */
@@ -66,8 +78,8 @@ const SPOILER_EDGE = 'spoilerEdge';
 
 const charOf = (code: number | null) => String.fromCharCode(Math.max(32, code ?? 32));
 
-/** Reads `count` equal signs as one token where the characters before and after them match `beside`. */
-const signs = (token: string, count: number, beside: RegExp): TextConstruct => ({
+/** Reads `count` equal signs as one token where they match, together with the characters before and after them. */
+const signs = (token: string, count: number, match: RegExp): TextConstruct => ({
   name: token,
   tokenize(effects, ok, nok) {
     const before = charOf(this.previous);
@@ -81,7 +93,7 @@ const signs = (token: string, count: number, beside: RegExp): TextConstruct => (
           return goOn;
         }
         effects.exit(token as 'data');
-        return beside.test(before + charOf(code)) ? ok(code) : nok(code);
+        return match.test(before + charOf(sign).repeat(count) + charOf(code)) ? ok(code) : nok(code);
       };
       effects.enter(token as 'data');
       return goOn(sign);
@@ -102,19 +114,13 @@ const ownLine: TextConstruct = {
   },
 };
 
-/** From the "@" to the end of the name. */
-interface MentionPlace {
-  readonly start: number;
-  readonly end: number;
-}
-
-/** Keeps mentioned names as plain text, since they may contain characters of markup. */
-function namesAt(mentions: readonly MentionPlace[]): Syntax {
-  if (mentions.length === 0) return {};
-  const ends = new Map(mentions.map(({ start, end }) => [start, end]));
-  const wholeName: TextConstruct = {
-    name: 'wholeName',
-    // Stops the parser only at mentions: a text may contain thousands of "@", and each stop takes time.
+/** Keeps what begins with the sign at these places as plain text, though it may contain characters of markup. */
+function plainAt(sign: number, places: readonly Place[]): Syntax {
+  if (places.length === 0) return {};
+  const ends = new Map(places.map(({ start, end }) => [start, end]));
+  const plainPlace: TextConstruct = {
+    name: 'plainPlace',
+    // Stops the parser only at these places: a text may contain thousands of "@", and each stop takes time.
     previous() {
       return ends.has(this.now().offset);
     },
@@ -135,7 +141,7 @@ function namesAt(mentions: readonly MentionPlace[]): Syntax {
       };
     },
   };
-  return { text: { [AT]: wholeName } };
+  return { text: { [sign]: plainPlace } };
 }
 
 /** Markup that the screens can't draw. It stays as typed; otherwise its words would vanish. */
@@ -196,10 +202,11 @@ const CHAT_SYNTAX: Syntax = {
   text: {
     // A token of its own, so that an escaped "\||" or a "||" in code is never taken for the edge of a spoiler.
     [PIPE]: signs(SPOILER_EDGE, 2, /^/),
-    // These stay as typed: the beginning of "\\server\files", the star in "4*5", and the tilde in "9~12" or "bye~👋".
-    [BACKSLASH]: signs('data', 2, /^[\s"'(*~|]\w$/),
-    [STAR]: signs('data', 1, /^\d\d$/),
-    [TILDE]: signs('data', 1, /^[^\s\p{P}\p{S}]{2}$/u),
+    // These stay as typed: the beginning of "\\server\files", the stars in "4*5" and "src/**/*.ts", and the tilde in "9~12" or
+    // "bye~👋".
+    [BACKSLASH]: signs('data', 2, /^[\s"'(*~|]\\\\\w$/),
+    [STAR]: [signs('data', 1, PLAIN_STARS), signs('data', 2, PLAIN_STARS)],
+    [TILDE]: signs('data', 1, /^[^\s\p{P}\p{S}]~[^\s\p{P}\p{S}]$/u),
   },
 };
 const CHAT_TREE: Extension = {
@@ -212,6 +219,9 @@ const CHAT_TREE: Extension = {
     [SPOILER_EDGE](token) {
       this.exit(token);
     },
+    listItemMarker(token) {
+      if (this.sliceSerialize(token) === '+') mark(this.stack.at(-2) as Nodes, { plus: true });
+    },
     listItemValue(token) {
       mark(this.stack.at(-1) as Nodes, { number: Number(this.sliceSerialize(token)) });
     },
@@ -219,21 +229,26 @@ const CHAT_TREE: Extension = {
 };
 const TREE = [...gfmFromMarkdown(), CHAT_TREE];
 
+/** Nothing is quoted if numbers or faces follow the sign at once: ">5 people", ">:(". Spoilers are read as ever. */
+const QUOTE = /^(?:(?!\p{L}).)*>(?![\p{N}\p{Sc}:;=._<^])|\|\|/mu;
+const WITHOUT_QUOTES: Syntax = { disable: { null: ['blockQuote'] } };
+
 export interface Reading {
   /** Keeps characters of the text that aren't shown, but belong into a copy. */
   readonly toCopy?: boolean | undefined;
 }
 
 /** The tree still has the edges of spoilers as elements, until `remarkChatFlavour` has gone over it. */
-export function parseMarkdown(
-  text: string,
-  mentions: readonly MentionPlace[],
-  { toCopy }: Reading = {},
-): Root {
-  const addresses = ADDRESS.test(text) ? withAddressesOf(text) : WITHOUT_ADDRESSES;
-  const syntax = [addresses, CHAT_SYNTAX, namesAt(mentions)];
+export function parseMarkdown(text: string, mentions: readonly Place[], { toCopy }: Reading = {}): Root {
+  const syntax = [
+    ADDRESS.test(text) ? withAddressesOf(text) : WITHOUT_ADDRESSES,
+    CHAT_SYNTAX,
+    plainAt(AT, mentions),
+    plainAt(BACKSLASH, plainBackslashes(text)),
+    QUOTE.test(text) ? {} : WITHOUT_QUOTES,
+  ];
   return fromMarkdown(text, {
-    extensions: toCopy ? [...syntax, typedSyntax] : syntax,
+    extensions: toCopy ? [typedSyntax, ...syntax] : syntax,
     mdastExtensions: toCopy ? [...TREE, typedTree] : TREE,
   });
 }
@@ -253,15 +268,16 @@ const isBare = (link: Link, source: string): boolean =>
   !['[', '<'].includes(source[link.position?.start.offset ?? -1] ?? '');
 
 /**
- * What ends an address for people: the edge of a spoiler, wide punctuation, any other than ASCII's at the very end, and
- * words of a script that has no blanks. A page may be named in such a script, too, even after a few letters: "/東京",
- * "/C言語", "/2024年".
+ * What ends an address for people: the edge of a spoiler, wide punctuation, any other than ASCII's or emoji at the very
+ * end, and words of a script that has no blanks. A page may be named in such a script, too, even after a few letters:
+ * "/東京", "/C言語", "/2024年".
  */
 const ADDRESS_END = new RegExp(
   [
     '\\|\\|',
     '[、。，！？；：（）「」『』【】《》〈〉]',
     '[^\\P{P}\\0-\\x7f]{1,4}$',
+    '(?<=[^\\W_])(?:\\p{Emoji_Presentation}|\\p{Emoji}\\ufe0f)(?=[^\\p{L}\\p{N}]*$)',
     '(?<=[A-Za-z\\d]|\\*\\*|~~)\\p{sc=Hira}',
     `(?<=[A-Za-z\\d]|\\*\\*|~~)(?<!/[A-Z\\d]{1,4})[${UNSPACED_LETTERS}]`,
   ].join('|'),

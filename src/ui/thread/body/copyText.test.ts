@@ -14,6 +14,7 @@ test.each([
   ['```js\n*a*\n\n```', '*a*'],
   // Passwords, paths and code stay complete.
   ['is ab*cd*ef! or x!*y* and **all** of "*it*"', 'is ab*cd*ef! or x!*y* and all of "it"'],
+  ['+ *a*\n+ b\n- c', '+ a\n+ b\n- c'],
   ['a/__tests__/b and __c__', 'a/__tests__/b and c'],
   ['*.a in C:\\_b\\*.txt, \\\\host\\c, *d*', '*.a in C:\\_b\\*.txt, \\\\host\\c, d'],
   ['run *a* \\\n    -b\n\n  c\n\n\td\n\t\te', 'run a \\\n    -b\n\n  c\n\n\td\n\t\te'],
@@ -26,6 +27,13 @@ test('a text with too much markup to be parsed at once keeps its spoilers hidden
   const text = `${'*a* b `c` \n\n'.repeat(1000)}and ||secret||`;
   expect(copied(text)).toMatch(/and \[spoiler\]$/);
   expect(copied(text)).not.toContain('secret');
+  const script = `cd a || exit 1${'\ncp a/*.b c/*.d && rm *_7*'.repeat(100)}`;
+  expect(copied(script)).toBe(script);
+});
+
+test('a long text in which nothing is marked up is copied as it is', () => {
+  const text = `a || b\n\n${'c '.repeat(1500)}`;
+  expect(copied(text)).toBe(text);
 });
 
 test('several messages are copied with their authors and times', () => {

@@ -76,7 +76,10 @@ function blockPlain(block: BodyBlock): string {
       return blocksPlain(block.kids).replace(/^/gm, '> ');
     case 'list':
       return block.items
-        .map((item, i) => (block.numbers ? `${block.numbers[i]}. ` : '- ') + blocksPlain(item))
+        .map(
+          (item, i) =>
+            (block.numbers ? `${block.numbers[i]}. ` : block.plus ? '+ ' : '- ') + blocksPlain(item),
+        )
         .join(`\n${block.indent ?? ''}`);
     case 'hr':
       return '---';
@@ -88,8 +91,7 @@ const parsedPlain = (parsed: ParsedMessageBody): string =>
 
 export function bodyCopyText(body: string, { mentions }: CopyOptions): CopyText {
   const parsed = parseMessageBody(body, { mentions, toCopy: true });
-  if (parsed.kind === 'md' || !isLongBody(body) || !body.includes('||'))
-    return { plain: parsedPlain(parsed) };
+  if (parsed.blocks || !isLongBody(body) || !body.includes('||')) return { plain: parsedPlain(parsed) };
   // The text has too much markup to be parsed at once. The reader shows it in pieces and hides their spoilers, so the
   // copy is made of the same pieces.
   const budget = new MarkupBudget(COPY_BUDGET);

@@ -13,7 +13,7 @@ export function urlTransform(url: string): string {
   return web || APP_LINK.test(href) ? href : '';
 }
 
-const bareHost = (host: string) => host.replace(/^www\./, '').replace(/\.$/, '');
+const bareHost = (host: string) => host.replace(/^www\./, '').replace(/\.+$/, '');
 const hostOfUrl = ({ protocol, pathname, hostname }: ParsedUrl) =>
   protocol === 'mailto:' ? pathname.slice(pathname.lastIndexOf('@') + 1).toLowerCase() : hostname;
 

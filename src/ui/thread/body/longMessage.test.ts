@@ -26,6 +26,9 @@ describe('the preview', () => {
     ['within a word that is longer', `${'a'.repeat(1800)} ${'b'.repeat(300)}`, 2000],
     ['before a lone "||"', `${'a'.repeat(1000)}||${'b'.repeat(1500)}`, 1000],
     ['behind a closed spoiler', `||a|| ${'b'.repeat(2500)}`, 2000],
+    ['behind a "||" of an earlier paragraph', `a || b\n\n${'c'.repeat(2500)}`, 2000],
+    ['behind a "||" in code', `a:\n    b\n\n    c || d\n${'    e\n'.repeat(400)}`, 2000],
+    ['before a spoiler when too much markup follows', `a ||b||\n\n${'- [ ] c d e f\n'.repeat(150)}`, 2],
     ['to nothing when a lone "||" begins it', `||${'b'.repeat(2500)}`, 0],
     ['before half an emoji', `${'a'.repeat(1999)}👋${'b'.repeat(100)}`, 1999],
   ])('ends %s', (_, text, end) => expect(longPreviewEnd(text)).toBe(end));

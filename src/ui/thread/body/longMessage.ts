@@ -51,9 +51,9 @@ function blockShowsEdge(block: BodyBlock): boolean {
 function rendersLoneSpoilerOpener(text: string, budget: MarkupBudget): boolean {
   if (!text.includes(EDGE)) return false;
   if (!budget.spend(text)) return true;
-  const parsed = parseMessageBody(text);
-  if (parsed.kind === 'plain') return true;
-  const last = parsed.blocks.at(-1);
+  const { blocks } = parseMessageBody(text);
+  if (!blocks) return true;
+  const last = blocks.at(-1);
   return last !== undefined && blockShowsEdge(last);
 }
 

@@ -1,5 +1,6 @@
 // The actions of the format bar. What they write must be parsed as that markup, wherever the selection begins and ends.
 import { parseUrl } from '../../../platform/network/url';
+import { PLAIN_STARS } from './typedText';
 
 export interface MarkupEdit {
   readonly text: string;
@@ -98,15 +99,21 @@ function marksAround(text: string, { from, to }: Range, char: string): Range & {
 
 /** Whether a mark can begin or end between these two characters. `within` is the one inside the marked text. */
 function canStand(mark: string, beyond = ' ', within = ''): boolean {
-  if (isBlank(beyond) || (isPunctuation(beyond) && beyond !== '\\')) return true;
-  const isTimes = mark === '*' && /^\d\d$/.test(beyond + within);
-  return !(mark === '__' || isTimes || isPunctuation(within));
+  if (PLAIN_STARS.test(beyond + mark + within)) return false;
+  if (isBlank(beyond) || isPunctuation(beyond)) return true;
+  return !(mark === '__' || isPunctuation(within));
 }
 
 function markable(text: string, range: Range, mark: string): Range {
   let { from, to } = range;
-  while (!canStand(mark, text[from - 1], text[from])) from--;
-  while (!canStand(mark, text[to], text[to - 1])) to++;
+  // An emoji is made of several units.
+  const characters = new Intl.Segmenter().segment(text);
+  const isTorn = (at: number) => (characters.containing(at)?.index ?? at) < at;
+  // "Kolleg*innen" is one word.
+  const isPlain = (at: number) => PLAIN_STARS.test(text.slice(at - 1, at + 2));
+  const isOpen = (at: number) => text[at - 1] !== '\\' && canStand(mark, text[at - 1], text[at]);
+  while (!isOpen(from) || isPlain(from - 1) || isTorn(from)) from--;
+  while (!canStand(mark, text[to], text[to - 1]) || isPlain(to) || isTorn(to)) to++;
   return { from, to };
 }
 
@@ -121,7 +128,11 @@ function inline(mark: string): MarkupAction {
     const range = chosen.from < chosen.to ? chosen : wordAround(text, chosen.from);
     if (range.from === range.to) return sample(text, range.from, mark);
 
-    const ranges = paragraphsIn(text, range);
+    const ranges = paragraphsIn(text, range).map((piece) => {
+      if (char === '|') return piece;
+      const { from, to, count } = marksAround(text, piece, char);
+      return markable(text, isMarked(count) ? { from: from + count, to: to - count } : piece, mark);
+    });
     const marked = ranges.map((piece) => marksAround(text, piece, char));
     if (marked.every(({ count }) => isMarked(count))) {
       return rewritten(
@@ -135,8 +146,7 @@ function inline(mark: string): MarkupAction {
     const several = ranges.length > 1;
     return rewritten(
       text,
-      ranges.map((piece) => {
-        const { from, to } = char === '|' ? piece : markable(text, piece, mark);
+      ranges.map(({ from, to }) => {
         let inner = text.slice(from, to);
         if (char === '|') inner = inner.replaceAll('||', '');
         if (endsInEscape(inner)) inner += '\\';

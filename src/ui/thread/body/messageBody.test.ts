@@ -39,18 +39,27 @@ test.each([
   // A line below a quote or a list answers it, and is no part of it.
   ['> a\n> b\nc\nd', 'quote(a\nb) / c\nd'],
   ['> - a\n> b\n\n1. c\nd', 'quote(list[-](a) / b) / list[1](c) / d'],
+  ['>:(\n\n>5 *a* > b', '>:( / >5 em(a) > b'],
+  ['>a\nb', 'quote(a) / b'],
+  ['>¿*a*?\nb', 'quote(¿em(a)?) / b'],
   ['| a | b |\n|---|---|\n| c | d |\n| | |', 'a b / c d'],
   ['a  \nb\nc', 'plain'],
   ['*a*  \nb\nc', 'em(a)brb\nc'],
   ['```js', 'plain'],
-  ['a_b 3 - 1 = 2', 'a_b 3 - 1 = 2'],
-  ['4*5*3 m, *2*3* a*b*c', '4*5*3 m, em(2*3) aem(b)c'],
+  ['if a_b 3 - 1 = 2:\n    c || "\\n"\n\n    d', 'plain'],
+  ['a_b:\n\n    c\n    d', 'a_b: / pre[](c\nd)'],
+  ['4*5*3 m, *2*3* a*b*c 東*京*都', '4*5*3 m, em(2*3) a*b*c 東em(京)都'],
   ['9~12, 13~15, จันทร์~ศุกร์, bye~👋 ~b~, a~~b~~c', '9~12, 13~15, จันทร์~ศุกร์, bye~👋 strike(b), astrike(b)c'],
   ['"\\\\b\\c" **C:\\d\\\\** \\\\||e||', '"\\\\b\\c" strong(C:\\d\\) \\spoiler(e)'],
+  ['src/**/*.b src/**/*.c ..\\.. *d* \\\n  e', 'src/**/*.b src/**/*.c ..\\.. em(d) \\\ne'],
+  ['D:\\_a D:\\a\\.b\\__c__ a\\*.b *d*', 'D:\\_a D:\\a\\.b\\__c__ a\\*.b em(d)'],
+  ['\\(\\d+\\) a\\.b ¯\\_(ツ)_/¯ ¯\\\\_(ツ)_/¯ *b*', '\\(\\d+\\) a\\.b ¯\\_(ツ)_/¯ ¯\\\\_(ツ)_/¯ em(b)'],
+  ['\\*a\\* \\*.b c\\_d 2\\*3 *b*', '*a* *.b c_d 2*3 em(b)'],
+  ['"C:\\\\a\\\\b" \\(*c*\\)\\. *d*\\.\\.', '"C:\\a\\b" (em(c)). em(d)..'],
 ])('%j is read as %s', (text, expected) => expect(read(text)).toBe(expected));
 
 test.each<string[]>([
-  ['if x<y and y>z at <noon>', 'if x<y and y>z at <noon>'],
+  ['if x<y and y>z at <noon>', 'plain'],
   ['<b>*a*</b>\n\n<!-- b -->', '<b>em(a)</b> / <!-- b -->'],
   ['*a* [^1]\n\n[^1]: b', 'em(a) [^1] / [^1]: b'],
   ['*a* [b]\n\n[b]: c', 'em(a) [b] / [b]: c'],
@@ -59,7 +68,7 @@ test.each<string[]>([
   ['[a](</||b||/>)', '[a](</spoiler(b)/>)'],
   ['- [x] a', 'list[-]([x] a)'],
   ['```let a = 1\nb\n```', 'pre[](let a = 1\nb)'],
-  ['a\n\n#\n\n>', 'a / # / >'],
+  ['a\n\n#\n\n>', 'plain'],
   ['a\n-\nb\n---\nc', 'a\n-\nb / hr / c'],
   ...['+', '-', '***', '-\n-', '> ---'].map((text) => [text, 'plain']),
 ])('markup that would draw nothing stays as typed: %j', (text, expected) =>
@@ -86,6 +95,10 @@ test.each([
   ['https://a.bc/d에서 www.a.bcครับ', 'https://a.bc/d http://www.a.bc/'],
   ['[**https://a.bc/**を見て', 'https://a.bc/'],
   ['https://a.bc/12を https://a.bc/d، «https://a.bc/e»', 'https://a.bc/12 https://a.bc/d https://a.bc/e'],
+  [
+    'https://a.bc/d❤️ www.a.bc👍🏽 https://a.bc/?q=😂',
+    'https://a.bc/d http://www.a.bc/ https://a.bc/?q=%F0%9F%98%82',
+  ],
   // Pages may be named in scripts without blanks, too.
   [
     'https://a.bc/東京 https://a.bc/C言語 https://a.bc/2024年',
@@ -141,6 +154,7 @@ test.each([
   ['[bücher.example](https://xn--bcher-kva.example)', ''],
   ['[README.md](https://a.bc/README.md)', ''],
   ['first.last@a.bc', ''],
+  ['https://a.bc...', ''],
   ['[me@a.bc](mailto:you@evil.example)', 'evil.example'],
   ['[https://a.bc](rozerivu://invite/CODE)', 'invite'],
   ['[www.bank.rs](https://evil.example)', 'evil.example'],
@@ -162,7 +176,7 @@ test.each([
   '[https://](U)[my](U)**[bank](U)**[.com/login](U)',
   'bank[.com](U)',
   'see https:[//bank](U).com',
-  'my*bank*.[com](U)/login',
+  'my**bank**.[com](U)/login',
   'bank.com/[login](U)',
   '||bank[.com](U)||',
   'pay[pal.com](https://pal.com)',

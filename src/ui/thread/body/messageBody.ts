@@ -49,12 +49,14 @@ export type BodyBlock = {
       readonly items: readonly (readonly BodyBlock[])[];
       /** The number of each item, in an ordered list. */
       readonly numbers?: readonly number[];
+      readonly plus?: boolean;
     }
   | { readonly k: 'hr' }
 );
 
 export type ParsedMessageBody =
-  | { readonly kind: 'plain'; readonly text: string }
+  /** It has blocks if it was read, and nothing in it is marked up. */
+  | { readonly kind: 'plain'; readonly text: string; readonly blocks?: readonly BodyBlock[] }
   | { readonly kind: 'md'; readonly blocks: readonly BodyBlock[] };
 
 interface BodyOptions extends Reading {
@@ -203,7 +205,8 @@ function normalizeBlock(element: Nodes): BodyBlock[] {
     }
     case 'list': {
       const items = element.children.map((item) => blocksOf(item.children));
-      return [{ k: 'list', items, ...(element.ordered && { numbers: numbersOf(element) }) }];
+      const numbers = element.ordered ? numbersOf(element) : undefined;
+      return [{ k: 'list', items, numbers, plus: markOf(element)?.plus }];
     }
     case 'thematicBreak':
       return [{ k: 'hr' }];
@@ -236,6 +239,25 @@ function hasText(block: BodyBlock): boolean {
   }
 }
 
+const withoutBlanks = (text: string) => text.replace(/\s+/g, '');
+/** Below a line that isn't indented, there is one that is. Whoever sets off a block of code leaves a blank line there. */
+const OUTLINE = /^\S.*\n[ \t]+\S/m;
+
+/**
+ * Whether the blocks show only what was typed, except for blanks. Then the text stays as it is, and pasted code keeps its
+ * indentation.
+ */
+function isUnmarked(blocks: readonly BodyBlock[], text: string): boolean {
+  let shown = '';
+  for (const block of blocks) {
+    if (block.k === 'pre' && OUTLINE.test(text)) shown += block.text;
+    else if (block.k === 'p' && block.kids.every(({ k }) => k === 'text' || k === 'br')) {
+      shown += inlineText(block.kids);
+    } else return false;
+  }
+  return withoutBlanks(shown) === withoutBlanks(text);
+}
+
 /** Never throws: what can't be read as markup is drawn as typed. */
 export function parseMessageBody(
   text: string,
@@ -255,7 +277,8 @@ export function parseMessageBody(
     remarkChatFlavour({ toCopy })(tree, text);
     remarkMention({ mentions, selfId })(tree);
     const blocks = blocksOf(tree.children);
-    return blocks.some(hasText) ? { kind: 'md', blocks } : plain;
+    if (!blocks.some(hasText)) return plain;
+    return isUnmarked(blocks, text) ? { ...plain, blocks } : { kind: 'md', blocks };
   } catch {
     return plain;
   }

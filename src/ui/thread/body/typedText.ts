@@ -1,5 +1,6 @@
-// People copy passwords, paths and code out of messages. So a text to be copied keeps characters that Markdown removes:
-// backslashes, stars and underscores within a word, and the blanks at the beginning of a line.
+// People write paths and code in messages, whose stars and backslashes mark nothing up: they stay as typed. And people copy
+// passwords, paths and code. So a text to be copied keeps all characters that Markdown removes: backslashes, stars and
+// underscores within a word, and the blanks at the beginning of a line.
 
 import type { Nodes } from 'mdast';
 import type { CompileContext, Extension, Options, Token } from 'mdast-util-from-markdown';
@@ -8,6 +9,32 @@ export type Syntax = NonNullable<Options['extensions']>[number];
 export type TextConstruct = Extract<NonNullable<Syntax['text']>[number], { tokenize: unknown }>;
 
 const BACKSLASH = 92;
+
+// Stars that mark nothing up, with what stands beside them: "4*5", "Kolleg*innen", "src/**/*.ts".
+export const PLAIN_STARS = /^(?:[\p{Lu}\p{Ll}\p{N}]\*[\p{Lu}\p{Ll}\p{N}]|[\\/]\*\.|\.\*[\\/]|\/\*\*\/)$/u;
+
+/**
+ * A backslash before a letter escapes nothing: the word is a path or a regular expression, and its other backslashes
+ * escape nothing, either. The same goes for "..\..", "C:\_a", "a\*.b", "¯\_(ツ)_/¯" and the end of a shell's line.
+ */
+const PATH = /\\(?:\.?\p{L}|\p{N})|(?:^|["'(*~|])(?:\.\.?\\|[a-z]:\\|¯\\{1,2})[^\s\\]|\w\\\*\.\w|^\\$/iu;
+const BACKSLASHES = /(?<!\\)\\(?:\\?_\(.\)_|_+|[^\w\\]|$)/g;
+
+export interface Place {
+  readonly start: number;
+  readonly end: number;
+}
+
+/** Where backslashes stay as typed, each together with the sign after it. */
+export const plainBackslashes = (text: string): Place[] =>
+  Array.from(text.matchAll(/\S+/g))
+    .filter(([word]) => PATH.test(word))
+    .flatMap(({ 0: word, index }) =>
+      Array.from(word.matchAll(BACKSLASHES), ({ 0: signs, index: at }) => ({
+        start: index + at,
+        end: index + at + signs.length,
+      })),
+    );
 
 /** Works like the parser's own escape or line break, but keeps the backslash in the text. */
 const typedEscape: TextConstruct = {
