@@ -27,6 +27,9 @@ export const onOneLine = { whiteSpace: 'nowrap', textOverflow: 'ellipsis', overf
 export const inItsDirection = (text: string): ViewStyle | null =>
   readsFromTheRight(text) ? null : ({ unicodeBidi: 'isolate' } as ViewStyle);
 
+/** Each paragraph of a text takes its direction from its own first word, not from the first of all. */
+export const byParagraph = { unicodeBidi: 'plaintext' } as ViewStyle;
+
 /** Keeps words whole: in a row that wraps, an element without enough room moves to the next line. */
 export const asWideAsWords = { minWidth: 'min-content' } as unknown as ViewStyle;
 

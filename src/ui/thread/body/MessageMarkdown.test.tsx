@@ -1,3 +1,4 @@
+import { View } from 'react-native';
 import { afterEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
@@ -74,6 +75,25 @@ test('invisible characters can’t make an address read backwards', async () => 
   const placeOf = (text: string) =>
     page.getByText(text, { exact: true }).element().getBoundingClientRect().left;
   expect(placeOf('a.bc')).toBeLessThan(placeOf('(⚠ goes to x.example)'));
+});
+
+test('each paragraph is read in its own direction', async () => {
+  for (const body of ['Hello\nשלום!\n3 - 5 a', '**Hello**\nשלום!\n3 - 5 a']) {
+    const screen = await render(
+      <View>
+        <MessageMarkdown body={body} />
+      </View>,
+    );
+    const letters = page.getByText('שלום!').element().lastChild as Text;
+    const [word, mark, three, five] = ['ש', '!', '3', '5'].map((letter) => {
+      const range = document.createRange();
+      range.setStart(letters, letters.data.indexOf(letter));
+      range.setEnd(letters, letters.data.indexOf(letter) + 1);
+      return range.getBoundingClientRect().left;
+    });
+    expect([mark! < word!, three! < five!], body).toEqual([true, true]);
+    await screen.unmount();
+  }
 });
 
 test('long code folds, except in the reader', async () => {

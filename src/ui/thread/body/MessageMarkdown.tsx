@@ -3,7 +3,7 @@ import { Platform, StyleSheet, View } from 'react-native';
 import { links } from '../../../platform/links';
 import type { Mention } from '../../../vocabulary/chat/messages';
 import { botDisplayLabel } from '../../../vocabulary/people/names';
-import { inOwnDirection } from '../../browserProps';
+import { byParagraph, inOwnDirection } from '../../browserProps';
 import { createStyles } from '../../createStyles';
 import { type ServerOnScreen, useServer } from '../../serverContext';
 import { WrittenText } from '../../Text';
@@ -155,7 +155,7 @@ function drawBlock(block: BodyBlock, key: number, ink: Ink): ReactNode {
     case 'p':
       return (
         <WrittenText key={key} style={[styles.body, colour]}>
-          {drawInlines(block.kids, ink)}
+          <WrittenText style={byParagraph}>{drawInlines(block.kids, ink)}</WrittenText>
         </WrittenText>
       );
     case 'h':
@@ -227,7 +227,11 @@ export const MessageMarkdown = memo(function MessageMarkdown({
   const colours = mine ? sides.mine : sides.theirs;
   const { openInvite } = useServer();
   if (parsed.kind === 'plain') {
-    return <WrittenText style={[styles.body, colours.text]}>{parsed.text}</WrittenText>;
+    return (
+      <WrittenText style={[styles.body, colours.text]}>
+        <WrittenText style={byParagraph}>{parsed.text}</WrittenText>
+      </WrittenText>
+    );
   }
   const ink: Ink = { mine, colours, quoted: false, covered: false, unclipped, openInvite };
   const [only, ...others] = parsed.blocks;
