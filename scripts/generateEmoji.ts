@@ -156,6 +156,8 @@ const PINNED: Record<string, [names: string[], keywords?: string[]]> = {
   '\u{1F4A5}': [['boom', 'collision'], ['explode']],
   '\u260E\uFE0F': [['phone', 'telephone'], ['call']],
 };
+/** Search words that the data set lacks. */
+const MISSED: Record<string, string[]> = { '\u{1F64F}': ['thank_you'] };
 const WORD = /^[a-z0-9_+-]+$/;
 const taken = new Set(Object.values(PINNED).flatMap(([names]) => names));
 const shortcodes: [char: string, names: string, keywords: string][] = [];
@@ -170,7 +172,8 @@ for (const row of rows) {
   if (!name || subgroupOf(row) === 'country-flag') continue;
   taken.add(name);
   const said = new Set([...nameOf(row.label).split('_'), name]);
-  const keywords = (row.tags ?? []).filter((tag) => WORD.test(tag) && !said.has(tag));
+  const tags = [...(row.tags ?? []), ...(MISSED[row.emoji] ?? [])];
+  const keywords = tags.filter((tag) => WORD.test(tag) && !said.has(tag));
   shortcodes.push([row.emoji, name, keywords.join(' ')]);
 }
 write(

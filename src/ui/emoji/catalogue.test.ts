@@ -25,7 +25,9 @@ test('search ranks names before keywords and short words before long ones', () =
   expect(lo.indexOf('\u{1F512}')).toBeLessThan(lo.indexOf('\u{1F602}')); // named "lock"; keyword "lol"
   expect(lo.indexOf('\u{1F602}')).toBeLessThan(lo.indexOf('\u2764\uFE0F')); // keyword "love"
   expect(chars('  ')).toEqual([]);
-  expect([chars('Thumbs up')[0], chars('hello')[0]]).toEqual(['\u{1F44D}', '\u{1F44B}']);
+  expect(
+    ['Thumbs up', 'hello', 'high five', 'happy birthday', 'thank you'].map((query) => chars(query)[0]),
+  ).toEqual(['\u{1F44D}', '\u{1F44B}', '\u270B', '\u{1F382}', '\u{1F64F}']);
 });
 
 test.each([

@@ -55,16 +55,24 @@ function scoreEntry({ names, keywords }: EmojiEntry, query: string): number {
   return best;
 }
 
-export function searchEmoji(query: string, limit = 8): readonly EmojiEntry[] {
-  const wanted = query.trim().toLowerCase().replace(/\s+/g, '_');
-  if (!wanted) return [];
+/** The emoji that match each of the words, the best first. */
+function matchesOf(words: readonly string[], limit: number): readonly EmojiEntry[] {
   // Sorts plain numbers, many times faster than records: a single letter matches nearly every emoji. The digits of a
   // number are the score, the length of the matched word, that of the first name, and the place in the table.
   const found = new Float64Array(EMOJIS.length);
   let count = 0;
   EMOJIS.forEach((entry, place) => {
-    const score = scoreEntry(entry, wanted);
+    let score = 0;
+    for (const word of words) if (score < NO_MATCH * 256) score = Math.max(score, scoreEntry(entry, word));
     if (score < NO_MATCH * 256) found[count++] = (score * 256 + entry.names[0]!.length) * 4096 + place;
   });
   return Array.from(found.subarray(0, count).sort().subarray(0, limit), (key) => EMOJIS[key % 4096]!);
+}
+
+export function searchEmoji(query: string, limit = 8): readonly EmojiEntry[] {
+  const words = query.toLowerCase().match(/\S+/g);
+  if (!words) return [];
+  // "High five" stands in the table as one term, "happy" and "birthday" as two.
+  const asOne = matchesOf([words.join('_')], limit);
+  return asOne.length > 0 ? asOne : matchesOf(words, limit);
 }

@@ -206,7 +206,7 @@ export const SHORTCODE_ROWS: readonly (readonly [char: string, names: string, ke
   ["👐","open_hands","hand hug jazz swerve"],
   ["🤲","palms_up_together","cupped dua hands pray prayer wish"],
   ["🤝","handshake","agreement deal hand meeting shake"],
-  ["🙏","pray","appreciate ask beg blessed bow cmon five gesture hand high please thanks thx"],
+  ["🙏","pray","appreciate ask beg blessed bow cmon five gesture hand high please thanks thx thank_you"],
   ["✍️","writing_hand","write"],
   ["💅","nail_care","bored care cosmetics done makeup manicure whatever"],
   ["🤳","selfie","camera phone"],
