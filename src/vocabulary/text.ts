@@ -49,13 +49,16 @@ export const UNSPACED_LETTERS = ['Han', 'Hira', 'Kana', 'Hang', 'Thai', 'Lao', '
   .map((script) => `\\p{scx=${script}}`)
   .join('');
 
-/** Makes texts comparable in a search: "What’s new" equals "WHATS NEW", "café" "cafe", and "Işıl" "ısil". */
+/** What people type for letters that their keyboard lacks, and that don't come apart into a plain letter and a mark. */
+const TYPED_AS: Record<string, string> = { ı: 'i', ł: 'l', ø: 'o', đ: 'd', ß: 'ss', æ: 'ae', œ: 'oe' };
+
+/** Makes texts comparable in a search: "What’s new" equals "WHATS NEW", "café" "cafe", and "Łukasz" "lukasz". */
 export const fold = (text: string): string =>
   text
     .toLowerCase()
     .normalize('NFD')
     .replace(/[\p{M}’']/gu, '')
-    .replaceAll('ı', 'i');
+    .replace(/[ıłøđßæœ]/g, (letter) => TYPED_AS[letter]!);
 
 const isDigit = (code: number) => /\p{Nd}/u.test(String.fromCodePoint(code));
 

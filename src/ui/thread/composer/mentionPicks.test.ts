@@ -23,7 +23,7 @@ test('a mention is only looked for before the caret, and outside the excluded sp
 });
 
 test('people are found by the start of their name first, the shortest first', () => {
-  const people = ['Joanna', 'Anna', 'Ann Lee', 'Ann', 'Bo', 'Işıl'].map(
+  const people = ['Joanna', 'Anna', 'Ann Lee', 'Ann', 'Bo', 'Işıl', 'Łukasz'].map(
     (name): MentionCandidate => ({ userId: name, name }),
   );
   const found = (query: string, limit?: number) =>
@@ -32,7 +32,7 @@ test('people are found by the start of their name first, the shortest first', ()
   expect(found('ann ')).toEqual(['Ann Lee']);
   expect(found('', 3)).toEqual(['Ann', 'Ann Lee', 'Anna']);
   expect(found('  ')).toEqual([]);
-  expect([found('ış'), found('ISI')]).toEqual([['Işıl'], ['Işıl']]);
+  expect([found('ış'), found('ISI'), found('luk')]).toEqual([['Işıl'], ['Işıl'], ['Łukasz']]);
 });
 
 test('a message mentions those picked whose name is still in it, each once', () => {
