@@ -6,6 +6,7 @@ import { buildLinkQrPayload } from '../../e2e/devices/linkQr';
 import { friendLinkOf } from '../../vocabulary/people/friendLinks';
 import { AddFriendCard, type AddFriendCardProps } from './AddFriendCard';
 import { FriendQr } from './FriendQr';
+import { shareHandleText } from './friendTexts';
 
 /** What the mocked scanner reads; the camera has a test of its own. */
 const camera = vi.hoisted(() => ({ code: '' }));
@@ -65,6 +66,8 @@ test("a typed handle is sent without outer blanks, but not an incomplete one or 
   }
   expect(onClearError).toHaveBeenCalled();
   expect(onSubmit).not.toHaveBeenCalled();
+  await userEvent.fill(field, shareHandleText('Kim#4410'));
+  await expect.element(field).toHaveValue('Kim#4410');
   await userEvent.fill(field, '  Kim # 4410 ');
   await add.click();
   expect(onSubmit.mock.calls).toEqual([['Kim#4410']]);

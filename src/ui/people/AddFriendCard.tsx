@@ -17,7 +17,7 @@ import { Text } from '../Text';
 import { colors, space, typeScale } from '../theme';
 import type { LandedRequest } from './addFriendFeedback';
 import { FriendQr } from './FriendQr';
-import { friendErrorText, landedRequestText, shareHandleText } from './friendTexts';
+import { friendErrorText, landedRequestText, shareHandleText, withoutShareText } from './friendTexts';
 import { ScannerWindow } from './ScannerWindow';
 
 const SCANNER_COPY: QrScannerCopy = {
@@ -119,7 +119,7 @@ export function AddFriendCard(props: AddFriendCardProps) {
     kept?.set(next.text);
   };
   const edit = (text: string) => {
-    enter({ text, fromCode: false, problem: null });
+    enter({ text: withoutShareText(text), fromCode: false, problem: null });
     clearError();
   };
   const submit = () => {

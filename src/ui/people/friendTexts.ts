@@ -51,3 +51,7 @@ export const cancelFriendRequestConfirm = (name: string) => ({
 
 export const shareHandleText = (handle: string): string =>
   `Add me on Rozerivu: ${handle} (Friends › Add a friend)`;
+
+/** Takes the handle out of a pasted `shareHandleText`; any other text stays as it is. */
+export const withoutShareText = (text: string): string =>
+  /Add me on Rozerivu: (.+?#\d{4})/.exec(text)?.[1] ?? text;
