@@ -6,6 +6,9 @@ afterEach(() => vi.restoreAllMocks());
 test.each<[mime: string, outcome: string, type: string]>([
   ['image/PNG ', 'opened', 'image/png'],
   ['application/pdf', 'opened', 'application/pdf'],
+  ['audio/mpeg', 'opened', 'audio/mpeg'],
+  // The browser can't play it.
+  ['video/quicktime', 'saved', 'application/octet-stream'],
   // All of these can hold script.
   ...['text/html', 'image/svg+xml', 'video/x+xml', 'image/png,text/html', ''].map(
     (mime): [string, string, string] => [mime, 'saved', 'application/octet-stream'],

@@ -25,12 +25,15 @@ export function saveFile(file: Blob, name: string): void {
 
 export type OpenOutcome = 'opened' | 'saved';
 
-/** Shows a file outside the app, or saves it when showing it would be unsafe; the type is the sender's claim. */
+/** Shows a file outside the app, or saves it if that is unsafe or the browser can't; the type is the sender's claim. */
 export function openFile(file: Blob, name: string, mime: string): OpenOutcome {
   const type = mime.trim().toLowerCase();
-  // A browser without a viewer for PDFs would download it under a name of its own.
-  const isUnreadablePdf = type === 'application/pdf' && !navigator.pdfViewerEnabled;
-  if (!SAFE_TO_SHOW.test(type) || isUnreadablePdf) {
+  // What the browser can't show it would download under a name of its own, without an extension.
+  const isShown =
+    type === 'application/pdf'
+      ? navigator.pdfViewerEnabled
+      : type.startsWith('image/') || document.createElement('video').canPlayType(type) !== '';
+  if (!SAFE_TO_SHOW.test(type) || !isShown) {
     saveFile(file, name);
     return 'saved';
   }
