@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { CallEvent } from '../../../vocabulary/callRows';
 import type { ChatMessage } from '../../../vocabulary/chat/messages';
+import type { PendingSend } from '../../../vocabulary/chat/pendingRows';
 import type { ConversationSummary, Friend, Group } from '../../../vocabulary/people/people';
 import {
   buildConversationList,
@@ -25,6 +26,15 @@ const said = (ts: number, body: string, fromUserId = 'ann'): ChatMessage => ({
   fromUserId,
   body,
 });
+const missed = (ts: number): CallEvent => ({
+  id: `${ts}`,
+  ts,
+  callerId: 'ann',
+  calleeId: 'me',
+  outcome: 'missed',
+  kind: 'voice',
+  durationSec: 0,
+});
 const listed = (
   kind: 'dm' | 'group',
   id: string,
@@ -39,7 +49,7 @@ const listed = (
   ...(body ? { lastMessage: { body, fromUserId: 'ben' } } : {}),
 });
 
-const noChats = { newest: new Map(), unread: new Map(), mentionUnread: new Map() };
+const noChats = { newest: new Map(), unsent: new Map(), unread: new Map(), mentionUnread: new Map() };
 const noGroups = { ...noChats, all: new Map(), calls: new Map() };
 const nothing: ConversationListInput = {
   selfId: 'me',
@@ -55,15 +65,6 @@ const nothing: ConversationListInput = {
 const opened = (body: string, fromUserId = 'ann') => ({ body, fromUserId, secretRow: { state: 'ok' } });
 
 test('a running call is listed, also with a friend who never wrote', () => {
-  const missed = (ts: number): CallEvent => ({
-    id: `${ts}`,
-    ts,
-    callerId: 'ann',
-    calleeId: 'me',
-    outcome: 'missed',
-    kind: 'voice',
-    durationSec: 0,
-  });
   const rows = buildConversationList({
     ...nothing,
     friends: [friend('ann'), friend('ben')],
@@ -110,6 +111,41 @@ test('running calls come first, then the latest activity, then unread conversati
     ['group:g1', '0 members', 0],
   ]);
   expect(rows[1]?.live).toEqual({ roomId: 'r', participants: 2 });
+});
+
+test('what waits for the connection is listed as the last message, but not what was refused or has arrived', () => {
+  const sent = (conversation: string, body: string, more = {}): [string, PendingSend[]] => [
+    conversation,
+    [{ nonce: body, conversation, body, queuedAt: 90, ...more }],
+  ];
+  const rows = buildConversationList({
+    ...nothing,
+    friends: ['ann', 'ben', 'cat', 'dan', 'eve'].map((id) => friend(id)),
+    // The server's clock is ahead of this phone's.
+    callEvents: new Map([['eve', [missed(100)]]]),
+    dms: {
+      ...noChats,
+      newest: new Map([['ben', said(99, 'Sorry', 'ben')]]),
+      unsent: new Map([
+        sent('ann', '', { extra: { attachments: [{}] } }),
+        sent('ben', 'Never mind'),
+        sent('cat', 'Refused', { failed: 'blocked' }),
+        sent('dan', 'Stored', { sentId: 'm' }),
+        sent('eve', 'In a meeting'),
+      ]),
+    },
+    groups: {
+      ...noGroups,
+      all: new Map([['g', group('g', 'Boat')]]),
+      unsent: new Map([sent('g', 'Sunday?', { queuedAt: 95 })]),
+    },
+  });
+  expect(rows.map(({ id, preview }) => [id, preview])).toEqual([
+    ['eve', 'You: In a meeting'],
+    ['ben', 'You: Never mind'],
+    ['g', 'You: Sunday?'],
+    ['ann', 'You: 📷 Attachment'],
+  ]);
 });
 
 test('the preview of a secret conversation is its newest message that could be decrypted and has text', () => {

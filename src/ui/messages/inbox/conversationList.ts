@@ -3,7 +3,8 @@ import type { DmCallState } from '../../../calls/callInvites';
 import { compareText } from '../../../platform/locale';
 import { type CallEvent, callRowView } from '../../../vocabulary/callRows';
 import type { ChatMessage } from '../../../vocabulary/chat/messages';
-import { dmRowPreview, groupRowPreview, previewLine } from '../../../vocabulary/chat/previews';
+import { type PendingRows, type PendingSend, pendingRowStatus } from '../../../vocabulary/chat/pendingRows';
+import { dmRowPreview, groupRowPreview, previewKindOf, previewLine } from '../../../vocabulary/chat/previews';
 import { groupLabel } from '../../../vocabulary/people/names';
 import type { ConversationSummary, Friend, Group } from '../../../vocabulary/people/people';
 
@@ -31,6 +32,7 @@ export interface SecretConversations {
 interface Chats {
   /** No entry: use the preview from the server's list. Null: no text may be shown. */
   readonly newest: ReadonlyMap<string, ChatMessage | null>;
+  readonly unsent: PendingRows;
   readonly unread: ReadonlyMap<string, number>;
   readonly mentionUnread: ReadonlyMap<string, number>;
 }
@@ -107,6 +109,18 @@ function secretPreview(messages: readonly SecretMessage[] | undefined, selfId: s
   return previewLine(shown.body, 'text', shown.fromUserId === selfId ? 'You' : undefined);
 }
 
+/** The last message that the server has neither stored nor refused yet. */
+const waitingIn = ({ unsent }: Chats, id: string) =>
+  unsent.get(id)?.findLast((send) => pendingRowStatus(send) === 'sending');
+
+/** In its conversation, a waiting message stands below all others, whatever the clocks say. */
+const withWaiting = (row: ConversationRow, { body, queuedAt }: PendingSend): ConversationRow => ({
+  ...row,
+  lastTs: Math.max(row.lastTs, queuedAt),
+  // Without a text, it can only have been sent for its attachments.
+  preview: row.live ? row.preview : previewLine(body, previewKindOf(body, true), 'You'),
+});
+
 const listOf = (newest: ChatMessage | null | undefined) => (newest ? [newest] : undefined);
 
 const textOf = (summary: ConversationSummary | undefined, newest: ChatMessage | null | undefined) =>
@@ -135,10 +149,17 @@ export function conversationListBuilder(): (input: ConversationListInput) => rea
     const next = new Map<string, Made>();
     const friendById = new Map(friends.map((friend) => [friend.userId, friend]));
 
-    const add = (key: string, sources: readonly unknown[], make: () => ConversationRow) => {
+    const add = (
+      key: string,
+      madeFrom: readonly unknown[],
+      waiting: PendingSend | undefined,
+      make: () => ConversationRow,
+    ) => {
       if (next.has(key)) return;
       const known = before.get(key);
-      next.set(key, known && sameItems(known.sources, sources) ? known : { sources, row: make() });
+      const sources = [...madeFrom, waiting];
+      if (known && sameItems(known.sources, sources)) next.set(key, known);
+      else next.set(key, { sources, row: waiting ? withWaiting(make(), waiting) : make() });
     };
 
     const addDm = (friend: Friend, summary?: ConversationSummary) => {
@@ -155,7 +176,8 @@ export function conversationListBuilder(): (input: ConversationListInput) => rea
         lastCall && calledAt >= writtenAt
           ? callRowView(lastCall, selfId).label
           : dmRowPreview(listOf(newest), selfId, unread, textOf(summary, newest), true);
-      add(`dm:${id}`, [selfId, friend, summary, newest, unread, mentionUnread, call, lastCall], () => ({
+      const sources = [selfId, friend, summary, newest, unread, mentionUnread, call, lastCall];
+      add(`dm:${id}`, sources, waitingIn(input.dms, id), () => ({
         kind: 'dm',
         id,
         title: friend.displayName,
@@ -178,7 +200,7 @@ export function conversationListBuilder(): (input: ConversationListInput) => rea
       const friendName = friendById.get((newest ?? summary?.lastMessage)?.fromUserId ?? '')?.displayName;
       const counts = [unread, mentionUnread, participants];
       const sources = [selfId, group, summary, newest, ...counts, blockedIds, friendName];
-      add(`group:${id}`, sources, () => ({
+      add(`group:${id}`, sources, waitingIn(groups, id), () => ({
         kind: 'group',
         id,
         title: groupLabel(group, selfId),
@@ -213,7 +235,7 @@ export function conversationListBuilder(): (input: ConversationListInput) => rea
       const friend = friendById.get(id);
       if (!friend) continue;
       const messages = secret?.byPeer.get(id)?.messages;
-      add(`secret:${id}`, [selfId, friend, lastActivityTs, unread, messages], () => ({
+      add(`secret:${id}`, [selfId, friend, lastActivityTs, unread, messages], undefined, () => ({
         kind: 'secret',
         id,
         title: friend.displayName,
@@ -229,8 +251,8 @@ export function conversationListBuilder(): (input: ConversationListInput) => rea
     for (const friend of friends) {
       const id = friend.userId;
       const { dms, dmCalls, callEvents } = input;
-      if (dms.newest.get(id) || dms.unread.get(id) || dmCalls.has(id) || callEvents.get(id)?.length)
-        addDm(friend);
+      const isActive = dms.newest.get(id) || waitingIn(dms, id) || dms.unread.get(id) || dmCalls.has(id);
+      if (isActive || callEvents.get(id)?.length) addDm(friend);
     }
     for (const group of groups.all.values()) addGroup(group);
 

@@ -12,6 +12,7 @@ export function useConversationRows(
   const friends = useGatewayValue(gateway, (g) => g.people.friends);
   const dms = {
     newest: useGatewayValue(gateway, (g) => g.dms.newest),
+    unsent: useGatewayValue(gateway, (g) => g.dms.unsent),
     unread: useGatewayValue(gateway, (g) => g.dms.unread),
     mentionUnread: useGatewayValue(gateway, (g) => g.dms.mentionUnread),
   };
@@ -20,6 +21,7 @@ export function useConversationRows(
   const groups = {
     all: useGatewayValue(gateway, (g) => g.groups.all),
     newest: useGatewayValue(gateway, (g) => g.groups.newest),
+    unsent: useGatewayValue(gateway, (g) => g.groups.unsent),
     unread: useGatewayValue(gateway, (g) => g.groups.unread),
     mentionUnread: useGatewayValue(gateway, (g) => g.groups.mentionUnread),
     calls: useGatewayValue(gateway, (g) => g.groups.calls),
