@@ -60,6 +60,7 @@ test.each<[string, ThreadMessage, MessageOperations & { canPost?: boolean; carri
       'reply forward pin copy select delete',
     ],
     ['a call', { ...mine, kind: 'call' }, {}, 'reply forward'],
+    ['a call without a text', { ...mine, kind: 'call', body: '' }, {}, ''],
     ['secret', theirs, secret, 'reply forward copy select'],
     ['secret and shut', { ...mine, sealed: { unopened: 'muted' } }, secret, 'select delete'],
   ],

@@ -46,7 +46,10 @@ export function messageActions(
   const canEdit = isOwn && canPost && isMessage && isOpen && hasText && !dice && !message.forwardedFrom;
 
   const rows: readonly (MessageAction | false | undefined)[] = [
-    canPost && isOpen && { key: 'reply', label: 'Reply', icon: 'reply', onPress: effects.reply },
+    // The quote of a call without a text would name a picture.
+    canPost &&
+      isOpen &&
+      (isMessage || hasText) && { key: 'reply', label: 'Reply', icon: 'reply', onPress: effects.reply },
     forwardOut && {
       key: 'forward',
       label: 'Forward',
