@@ -34,10 +34,10 @@ describe('calls whose connections break', () => {
     await shown(cleo, 'Your call was declined.').waitFor();
     await hearMore(ada, ben);
 
-    const spoken = ada.locator('body > [aria-live]').getByText("Ben isn't in the call any more.");
+    const spoken = ada.locator('body > [aria-live]').getByText('No longer in the call: Ben');
     await Promise.all([spoken.waitFor({ state: 'attached' }), ben.reload()]);
     await button(ben, 'Join the call in Ada').waitFor();
-    await shown(ada, "Ben isn't in the call any more.").waitFor();
+    await shown(ada, 'No longer in the call: Ben').waitFor();
     await holdsNothing(ben);
     await button(ben, 'Join the call in Ada').click();
     await Promise.all([hears(ada), hears(ben)]);

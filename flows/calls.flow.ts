@@ -79,7 +79,7 @@ describe('calls', () => {
     await ben.getByRole('dialog').getByRole('button', { name: 'Sign out' }).click();
     await ben.getByLabel('Email', { exact: true }).waitFor();
     await holdsNothing(ben);
-    await shown(second, "Ben isn't in the call any more.").waitFor();
+    await shown(second, 'No longer in the call: Ben').waitFor();
   });
 
   test('three people of a group talk; latecomers join from the list, and people who hang up disappear', async ({
@@ -131,9 +131,9 @@ describe('calls', () => {
     await ben.getByText(/^05:\d\d$/).waitFor();
     await ada.goBack();
     await hangUp(ben);
-    await ada.getByTestId('call-bar').getByText("Ben isn't in the call any more.").waitFor();
+    await ada.getByTestId('call-bar').getByText('No longer in the call: Ben').waitFor();
     await button(ada, /^Return to call/).click();
-    await shown(ada, "Ben isn't in the call any more.").waitFor();
+    await shown(ada, 'No longer in the call: Ben').waitFor();
     await hangUp(ada);
     await ada.getByText(/^Outgoing call · 5m/).waitFor();
     await open(ben, 'Ada');

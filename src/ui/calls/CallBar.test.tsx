@@ -8,6 +8,6 @@ test('the call bar announces the state of the call, but not its title, which may
   );
   const said = () => [...document.querySelectorAll('[aria-live]')].map((region) => region.textContent);
   const { rerender } = await render(bar('In call · 2 people', 'Ben'));
-  await rerender(bar('In call', "Ben isn't in the call any more."));
+  await rerender(bar('In call', 'No longer in the call: Ben'));
   await expect.poll(said).toEqual(['In call']);
 });

@@ -89,7 +89,7 @@ test.each(['without a picture', 'with the own camera on'])(
     await update(call({ isFriendAwaited: true }));
     await expect.element(page.getByText('Reconnecting…')).toBeVisible();
     await update(call({}));
-    await expect.element(page.getByText("Ben isn't in the call any more.")).toBeVisible();
+    await expect.element(page.getByText('No longer in the call: Ben')).toBeVisible();
   },
 );
 

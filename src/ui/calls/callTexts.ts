@@ -40,7 +40,7 @@ export function absenceLine(
 ): string | null {
   if (phase === 'ringing-out') return null;
   if (isFriendAwaited) return connStateLabel('disconnected');
-  return metAt === null ? connStateLabel('connecting') : `${name} isn't in the call any more.`;
+  return metAt === null ? connStateLabel('connecting') : `No longer in the call: ${name}`;
 }
 
 /**

@@ -21,7 +21,7 @@ export function NewlyShown({ question = false, style, children }: NewlyShownProp
   useLayoutEffect(() => refuseEarlyPresses(root.current, question === false ? 0 : READ_FIRST_MS), [question]);
   useEffect(() => systemClock.setTimer(READ_FIRST_MS, () => setRead(question)), [question]);
   return (
-    <View ref={root} style={[style, read !== question && styles.unread]}>
+    <View ref={root} style={[style, question !== false && read !== question && styles.unread]}>
       {children}
     </View>
   );

@@ -131,4 +131,9 @@ test("a group's messages show their senders' names, and its call can be joined",
   expect(placeOfMenu()).toEqual(before);
   await userEvent.click(join);
   expect(events.onJoinCall).toHaveBeenCalledWith(expect.objectContaining({ id: 'g' }));
+  phone.deliver({ type: 'group-call-state', groupId: 'g', participantIds: [] });
+  await expect.element(start).toBeVisible();
+  // Without waiting until the button takes presses.
+  await userEvent.click(start, { force: true });
+  expect(events.onJoinCall).toHaveBeenCalledTimes(1);
 });

@@ -10,6 +10,7 @@ import type { Group } from '../../../vocabulary/people/people';
 import { ConnectionWaitLine } from '../../controls/connectionWait';
 import { IconButton } from '../../controls/IconButton';
 import { CANCEL, showAlert } from '../../overlays/alert';
+import { NewlyShown } from '../../overlays/NewlyShown';
 import type { ThreadMenuRow } from '../../thread/sheets/ThreadMenuSheet';
 import { ThreadScreen } from '../../thread/ThreadScreen';
 import { GroupBanner } from './GroupBanner';
@@ -37,6 +38,8 @@ function OpenGroup(props: GroupScreenProps) {
     (g) => g.groups.calls.get(id)?.some((userId) => userId !== selfUserId) ?? false,
   );
   const canJoin = callRuns && !callBusy;
+  const [callRan, setCallRan] = useState(callRuns);
+  if (callRuns && !callRan) setCallRan(true);
   const mute = useMuteControl({ gateway, convoId: id, title });
   const aiPostsRows = useAiPostsRows(gateway, group, selfUserId);
   return (
@@ -49,14 +52,17 @@ function OpenGroup(props: GroupScreenProps) {
         menuRows={[mute.menuRow, ...aiPostsRows]}
         headerAction={
           onJoinCall && (
-            <IconButton
-              name="phone"
-              variant={canJoin ? 'accent' : 'plain'}
-              text={canJoin ? 'Join' : undefined}
-              disabled={callBusy}
-              accessibilityLabel={groupCallButtonLabel(title, callRuns)}
-              onPress={() => onJoinCall(group)}
-            />
+            // A finger on its way to "Join" as the call ends must not start another.
+            <NewlyShown question={callRan && !callRuns}>
+              <IconButton
+                name="phone"
+                variant={canJoin ? 'accent' : 'plain'}
+                text={canJoin ? 'Join' : undefined}
+                disabled={callBusy}
+                accessibilityLabel={groupCallButtonLabel(title, callRuns)}
+                onPress={() => onJoinCall(group)}
+              />
+            </NewlyShown>
           )
         }
         banner={<GroupBanner group={group} selfUserId={selfUserId} gateway={gateway} onLeft={onBack} />}
