@@ -56,7 +56,7 @@ interface CallInvitesState {
   readonly incomingCall: IncomingCall | null;
   /** True after a reconnect during the ring, until a frame shows that the caller still waits. */
   readonly isRingDoubted: boolean;
-  /** Callers whom this phone refused by itself, and of whom the person hasn't been told yet. */
+  /** Callers who gave up or whom this phone refused by itself, and of whom the person hasn't been told yet. */
   readonly untold: readonly RequestEntry[];
   /** By the other person's id, oldest first. */
   readonly callEvents: ReadonlyMap<string, readonly CallEvent[]>;
@@ -97,7 +97,10 @@ export function createCallInvites(options: CallInvitesOptions) {
 
   const noteAsked = (friendId: string, isAsked: boolean) =>
     patch(store, { askedToCallBack: withMember(state().askedToCallBack, friendId, isAsked) });
-  const endRing = () => patch(store, { incomingCall: null, isRingDoubted: false });
+  const endRing = (missed?: RequestEntry) => {
+    const untold = missed ? [...state().untold, missed] : state().untold;
+    patch(store, { incomingCall: null, isRingDoubted: false, untold });
+  };
   const noteEnd = (roomId: string, how: 'refused' | 'left') => {
     ended = [...ended.filter((call) => call.roomId !== roomId), { roomId, how }].slice(-ENDED_KEPT);
   };
@@ -131,7 +134,7 @@ export function createCallInvites(options: CallInvitesOptions) {
   };
 
   const actions = {
-    clearIncomingCall: endRing,
+    clearIncomingCall: () => endRing(),
     inviteToCall: (toUserId: string, roomId: string, kind: CallKind = 'voice') =>
       send({ type: 'call-invite', toUserId, roomId, kind }),
     cancelCall: (toUserId: string, roomId: string) => send({ type: 'call-cancel', toUserId, roomId }),
@@ -203,7 +206,7 @@ export function createCallInvites(options: CallInvitesOptions) {
       const ring = state().incomingCall;
       if (ring?.roomId !== roomId) options.onCallOver?.(roomId);
       if (ring?.roomId !== roomId || ring.from.userId !== fromUserId) return;
-      endRing();
+      endRing(ring.from);
       options.onCallCancelled?.(fromUserId, roomId, ring.kind);
     },
     'call-taken'({ roomId }) {
@@ -232,9 +235,11 @@ export function createCallInvites(options: CallInvitesOptions) {
       if (events.some((e) => e.id === event.id)) return;
       patch(store, { callEvents: withKey(state().callEvents, other, byTime([...events, event])) });
       // The event shows that the ring ended while this phone was disconnected.
-      if (!state().isRingDoubted || state().incomingCall?.from.userId !== event.callerId) return;
-      endRing();
-      if (event.outcome === 'missed') options.onMissed?.(event.callerId);
+      const { isRingDoubted, incomingCall: ring } = state();
+      if (!isRingDoubted || ring?.from.userId !== event.callerId) return;
+      if (event.outcome !== 'missed') return endRing();
+      endRing(ring.from);
+      options.onMissed?.(event.callerId);
     },
     'dm-history'({ withUserId, callEvents }) {
       if (!callEvents?.length) return;

@@ -187,7 +187,7 @@ describe('a ring', () => {
       'is given up by the caller',
       () => device.deliver('call-cancelled', { fromUserId: 'ann', roomId: 'r' }),
       ['incoming missed 0'],
-      [],
+      ['Missed call from Ann'],
     ],
     ['is answered on the tablet', () => device.deliver('call-taken', { roomId: 'r' }), [], []],
     [
@@ -228,6 +228,7 @@ describe('a ring', () => {
     renewLine();
     device.deliver('call-event', { event });
     expect([device.calls.ringing.get(), device.missed()]).toEqual([null, missed]);
+    expect(device.told()).toEqual(missed.map(() => 'Missed call from Ann'));
   });
 
   test('that was refused stays so when the server repeats it, and a repeated one gets no more time', async () => {
