@@ -2,6 +2,7 @@ import { describe } from 'vitest';
 import { caller, hangUp, hearMore, hears, holdsNothing, letRing, test } from './callers';
 import { fingerOn } from './finger';
 import { expect, shown } from './harness';
+import { stopsOf } from './screenReader';
 import { back, button, field, open } from './steps';
 
 describe('the ringing of a call', () => {
@@ -14,6 +15,7 @@ describe('the ringing of a call', () => {
     await open(ada, 'Ben');
     await button(ada, 'Call Ben').click();
     await letRing(flow, ben);
+    expect(await stopsOf(ben)).toContain('generic: Ada is calling… Decline Accept *');
     // Ben was typing as the call came in; his next key must not answer it.
     await ben.keyboard.press('Enter');
     await button(ben, 'Decline').click();

@@ -17,6 +17,7 @@ import {
 import { Icon, type IconName } from '../../ui/Icon';
 import { Text } from '../../ui/Text';
 import { colors, iconSize, radius, space, touch, typeScale } from '../../ui/theme';
+import { AuthHeading } from '../auth/widgets';
 import { CentredColumn } from '../CentredColumn';
 
 /** The texts promise only what this device can do. */
@@ -72,9 +73,7 @@ export function PermissionOnboardingScreen({ onDone }: { onDone: () => void }) {
   const allowLabel = allGranted ? 'Permissions allowed' : 'Allow permissions';
   return (
     <CentredColumn>
-      <Text role="heading" style={styles.title}>
-        Set up Rozerivu
-      </Text>
+      <AuthHeading text="Set up Rozerivu" style={styles.title} />
       <Text style={styles.subtitle}>{texts.subtitle}</Text>
       <PermCard
         icon="bell"

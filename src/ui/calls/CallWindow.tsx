@@ -56,11 +56,13 @@ export function CallWindow({ shown, view, leave, leaveApp }: CallWindowProps) {
     else leaveApp();
   };
   const label = shown === 'ring' ? 'Incoming call' : 'Call';
+  // Only for a call: of a ring, screen readers would say the name instead of who calls.
+  const name = shown === 'screen' && ({ role: 'group', 'aria-label': label } as const);
   return (
     <ModalWindow readOut label={label} onBack={goBack} onClose={callPlace.minimise}>
       <NewlyShown question={shown} style={styles.window}>
         {/* Takes the focus itself: the next key would press a button that had it. */}
-        <View ref={face} tabIndex={-1} role="group" aria-label={label} style={styles.window}>
+        <View ref={face} tabIndex={-1} {...name} style={styles.window}>
           <ScreenBoundary key={shown} leave={leave}>
             {shown === 'ring' ? (
               <Ring />

@@ -1,7 +1,7 @@
-import { memo, type ReactNode, useEffect } from 'react';
+import { memo, type ReactNode, useEffect, useId } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { announce } from '../../platform/screen/announce';
-import { unseenInPlace } from '../browserProps';
+import { describedBy, unseenInPlace } from '../browserProps';
 import { BOTH_LINES } from '../controls/connectionWait';
 import { HitArea } from '../controls/HitArea';
 import { IconButton } from '../controls/IconButton';
@@ -53,6 +53,7 @@ export const ThreadHeader = memo(function ThreadHeader(props: ThreadHeaderProps)
 
 function Identity({ shortTitle, leading, subtitle, isMuted, onPressTitle }: ThreadHeaderProps) {
   const title = useConversation((conversation) => conversation.title);
+  const subtitleId = useId();
   // biome-ignore lint/correctness/useExhaustiveDependencies: said as the conversation opens, not when it is renamed
   useEffect(() => announce(title), []);
   const content = (
@@ -69,7 +70,7 @@ function Identity({ shortTitle, leading, subtitle, isMuted, onPressTitle }: Thre
             </View>
           )}
         </View>
-        {subtitle}
+        <View nativeID={subtitleId}>{subtitle}</View>
       </View>
     </>
   );
@@ -84,6 +85,7 @@ function Identity({ shortTitle, leading, subtitle, isMuted, onPressTitle }: Thre
     <Pressable
       role="button"
       aria-label={`View ${title}'s profile${isMuted ? ', muted' : ''}`}
+      {...describedBy(subtitleId)}
       testID="thread-title"
       onPress={onPressTitle}
       style={({ pressed }) => [styles.identity, pressed && styles.pressed]}

@@ -2,6 +2,7 @@
 // beforehand, so that a jump lands at its title however far away it is.
 import { memo, type Ref, useImperativeHandle, useMemo, useRef, useState } from 'react';
 import { ScrollView, View } from 'react-native';
+import { reduceMotion } from '../../../platform/screen/motion';
 import { createStyles } from '../../createStyles';
 import { Text } from '../../Text';
 import { colors, space, typeScale } from '../../theme';
@@ -80,7 +81,7 @@ export const EmojiGrid = memo(function EmojiGrid({ sections, cellSize, tone, onP
   useImperativeHandle(ref, () => ({
     scrollToSection(key) {
       const y = placed.find((section) => section.key === key)?.top ?? 0;
-      scroller.current?.scrollTo({ y, animated: true });
+      scroller.current?.scrollTo({ y, animated: !reduceMotion() });
     },
   }));
 
