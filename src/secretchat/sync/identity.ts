@@ -62,29 +62,30 @@ export class OwnIdentity {
   }
 
   setUp(): Promise<string> {
-    return this.core.act('unanswered', (login) => this.create(login));
+    return this.core.act('unanswered', (login) => this.create(login, false));
   }
 
-  private async create(login: ReadyLogin, silent?: { readonly onRequest: () => void }): Promise<string> {
+  private async create(login: ReadyLogin, silent: boolean): Promise<string> {
     const { core } = this;
-    const made = core.vault.createIdentity(login.userId, login, {
-      ...core.parts.device(),
-      silent: silent !== undefined,
-    });
+    const made = core.vault.createIdentity(login.userId, login, { ...core.parts.device(), silent });
     const request = await core.still(login, made);
     if (!request) return 'declined';
-    silent?.onRequest();
-    const { roster, sig, claimSig } = request;
-    const frame = { type: 'secret-identity-publish' as const, roster, sig, claimSig };
-    const answer = await core.still(login, core.write(login, 'publish', frame));
-    if (!answer.ok) {
+    core.set({ settingUp: true });
+    try {
+      const { roster, sig, claimSig } = request;
+      const frame = { type: 'secret-identity-publish' as const, roster, sig, claimSig };
+      const answer = await core.still(login, core.write(login, 'publish', frame));
+      if (!answer.ok) {
+        this.requestStatus();
+        return await this.settlePending(login, answer, null);
+      }
+      await core.still(login, this.own.sync());
+      core.set({ claimed: true });
       this.requestStatus();
-      return this.settlePending(login, answer, null);
+      return 'ok';
+    } finally {
+      if (core.isLive(login)) core.set({ settingUp: false });
     }
-    await core.still(login, this.own.sync());
-    core.set({ claimed: true });
-    this.requestStatus();
-    return 'ok';
   }
 
   /** Finds out what became of an identity that the server refused, or about which no response came. */
@@ -109,11 +110,9 @@ export class OwnIdentity {
     if (!login || this.silentTried === login || !state.enabled || !isFresh || isRunLive(state.run)) return;
     this.silentTried = login;
     try {
-      await this.create(core.need(), { onRequest: () => core.set({ settingUp: true }) });
+      await this.create(core.need(), true);
     } catch {
       // The person can still set them up by hand.
-    } finally {
-      if (core.isLive(login)) core.set({ settingUp: false });
     }
   }
 

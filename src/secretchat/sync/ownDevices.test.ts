@@ -70,7 +70,7 @@ test('phones follow more changes to the account than fit on a page: one that was
 
 test('a recovery key can be saved right after a fresh start', async () => {
   expect(await people.outcome(ada.identity.ownDevices.startFresh())).toEqual({ ok: true });
-  await people.clock.advance(1000);
+  expect(certifiedView(ada.identity.state.vault)?.v2).toBe(true);
   await people.outcome(ada.identity.recovery.show());
   expect(await people.outcome(ada.identity.recovery.save())).toBe('saved');
 });

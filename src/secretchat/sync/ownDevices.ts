@@ -221,6 +221,8 @@ export class OwnDevices {
       if (answer.ok && answer.landsAt !== undefined) return { ok: true, landsAt: answer.landsAt };
       if (answer.ok) {
         await core.still(login, this.own.sync());
+        // What the new identity offers is there before the person is told, or it would move the message off the screen.
+        await this.identity.upgrade();
         return { ok: true };
       }
       const outcome = await this.identity.settlePending(login, answer, before);

@@ -79,6 +79,10 @@ test('a check for a pending reset is signed for the server’s time', async () =
   const ahead = server([200, { ok: false, serverTime: 77 }], [200, waits]);
   expect(await checkPendingReset(ahead, 'ada')).toEqual({ kind: 'pending', resetId: 'r1', landsAt: 9 });
   expect(ahead.asked[1]!.body).toMatchObject({ ts: 77, sig: '77' });
+  const renewed = server([200, { ok: false, serverTime: 77 }]);
+  expect(await checkPendingReset(renewed, 'ada')).toEqual({ kind: 'unsignable' });
+  const busy = server([200, { ok: false, serverTime: 77 }], [503, { ok: false }]);
+  expect(await checkPendingReset(busy, 'ada')).toEqual({ kind: 'unknown' });
   expect(await checkPendingReset(server([200, { ok: true }]), 'ada')).toEqual({ kind: 'none' });
   const elsewhere = server([403]);
   expect(await checkPendingReset(elsewhere, 'ada')).toEqual({ kind: 'unknown' });

@@ -95,6 +95,9 @@ export async function checkPendingReset(
   // The server takes only a request that is signed for its present time, and this phone's clock may be off.
   if (answer.status === 200 && isObject(answer.body) && Number.isFinite(answer.body.serverTime)) {
     answer = (await ask(answer.body.serverTime as number)) ?? answer;
+    // The time was right now: the account has other keys than this phone.
+    if (answer.status === 200 && isObject(answer.body) && answer.body.ok === false)
+      return { kind: 'unsignable' };
   }
   return answer.status === 200 ? readCheck(answer.body) : { kind: 'unknown' };
 }

@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import { View } from 'react-native';
+import { bringIntoView } from '../../platform/input/focus';
 import { isRunLive } from '../../secretchat/sync/syncState';
 import { secretPaneText } from '../../secretchat/texts/pane';
 import { secretThreadText } from '../../secretchat/texts/thread';
@@ -59,7 +60,8 @@ function Card({ identity, step }: { readonly identity: SecretIdentity; readonly 
       {!waits && (
         <Text style={styles.hint}>{step === 'set-up' ? thisDevice.noneHint : approveHint(state)}</Text>
       )}
-      {step === 'set-up' && (
+      {/* The pressed button stays, with the focus: the server may refuse, and the person tries again. */}
+      {(step === 'set-up' || (busy && step === 'setting-up')) && (
         <ActionButton
           label={thisDevice.setUp}
           disabled={busy}
@@ -92,7 +94,9 @@ function Card({ identity, step }: { readonly identity: SecretIdentity; readonly 
       )}
       <View aria-live="polite">
         {message && (
-          <Text style={[styles.hint, message.tone && { color: colors.dangerText }]}>{message.text}</Text>
+          <Text ref={bringIntoView} style={[styles.hint, message.tone && { color: colors.dangerText }]}>
+            {message.text}
+          </Text>
         )}
       </View>
     </View>

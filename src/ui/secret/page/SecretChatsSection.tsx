@@ -46,14 +46,16 @@ export function SecretChatsSection({ secret, onAbout }: SecretChatsSectionProps)
   const startRun = useRunOnScreen(controller);
   const kind = vault?.kind;
   const epoch = certified?.epoch;
+  const phase = run?.phase;
   // biome-ignore lint/correctness/useExhaustiveDependencies(kind): another standing of this phone asks anew
   // biome-ignore lint/correctness/useExhaustiveDependencies(epoch): as does another list of devices
+  // biome-ignore lint/correctness/useExhaustiveDependencies(phase): a device that was let in connects a moment later
   useEffect(() => {
     if (!enabled) return;
     controller.identity.requestStatus();
     // The server doesn't tell when another device comes online or goes offline.
     return systemClock.setTicker(STATUS_MS, () => controller.identity.requestStatus());
-  }, [enabled, kind, epoch, controller]);
+  }, [enabled, kind, epoch, phase, controller]);
   if (!enabled) return null;
 
   const part = { secret, act, busy: acting || isRunLive(run) };

@@ -54,13 +54,14 @@ export function ThisPhone({ secret, busy, act, startRun }: ThisPhoneProps) {
       </>
     );
   }
-  if (!status.hasIdentity) {
+  if (!status.hasIdentity || state.settingUp) {
     return (
       leaving || (
         <SettingsAction
           label={thisDevice.setUp}
           hint={thisDevice.noneHint}
           disabled={busy}
+          busy={state.settingUp}
           onPress={() =>
             void act(async () => {
               const outcome = await controller.identity.setUp();

@@ -99,6 +99,9 @@ test('the settings ask only for what the person can do on the page', () => {
   expect(told({ vault: APPROVABLE, status: HAS_IDENTITY })).toEqual(['This phone isn’t approved yet', true]);
   const status = { hasIdentity: false, devices: [] };
   expect(told({ vault: APPROVABLE, status })).toEqual(['Not set up yet', false]);
+  const unseen = { vault: { kind: 'none' }, status: HAS_IDENTITY } as const;
+  expect(told(unseen)).toEqual(['This phone isn’t approved yet', false]);
+  expect(told({ ...unseen, settingUp: true })).toEqual(['Not set up yet', false]);
   const nudge = 'dropped';
   expect(told({ vault: CERTIFIED, nudge })).toEqual(['Your recovery key no longer works', true]);
   const vault = { ...CERTIFIED, disowned: true } as const;

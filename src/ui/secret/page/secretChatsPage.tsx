@@ -14,13 +14,13 @@ import { SecretChatsSection } from './SecretChatsSection';
 const needsNewKey = (state: SecretSyncState) => state.nudge === 'dropped' && changesKeys(state);
 
 function secretChatsSummary(state: SecretSyncState): string {
-  const { vault, status, vaultError } = state;
+  const { vault, status, vaultError, settingUp } = state;
   if (vaultError !== null) return 'Unavailable on this phone right now';
   if (!vault) return 'Checking this phone…';
-  if (vault.kind === 'none') return 'Not set up yet';
-  if (vault.kind === 'device') {
-    if (vault.red || vault.displaced) return 'This phone needs your attention';
-    return status?.hasIdentity === false ? 'Not set up yet' : 'This phone isn’t approved yet';
+  if (vault.kind !== 'certified') {
+    if (vault.kind === 'device' && (vault.red || vault.displaced)) return 'This phone needs your attention';
+    const isSetUp = !settingUp && (status?.hasIdentity ?? vault.kind === 'device');
+    return isSetUp ? 'This phone isn’t approved yet' : 'Not set up yet';
   }
   const approved = `Approved on ${plural(vault.devices.length, 'device')}`;
   if (status?.pendingReset) return `A reset is waiting · ${approved}`;
