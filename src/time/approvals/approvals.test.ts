@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { createFakeClock } from '../../platform/doubles/clock';
 import { PERM } from '../../vocabulary/community/permissions';
 import { workweek } from '../doubles/hours';
-import { askedHours, askedLeave } from '../doubles/requests';
+import { askedHours, askedLeave, pricedDay } from '../doubles/requests';
 import { company, createTimeDesk, member } from '../doubles/timeDesk';
 import { createApprovals } from './approvals';
 
@@ -52,17 +52,27 @@ test('an approver decides only for lower ranks, and counts among the people who 
   expect(model.get().offline).toBe(true);
 });
 
-test('of leave that has begun while it waited, the approver reads who is out on the days ahead', () => {
+test('the approver reads who is out on the days ahead that the leave takes', () => {
   const { desk, model, list } = start();
-  const begun = { fromDay: '2026-03-02', toDay: '2026-03-04' };
-  list([askedLeave(begun), askedLeave({ id: 'over', fromDay: '2026-03-02', toDay: '2026-03-02' })]);
+  const leave = (id: string, ...days: string[]) =>
+    askedLeave({ id, fromDay: '2026-03-02', days: days.map((day) => pricedDay(day)) });
+  // The last one begins with days off.
+  list([
+    leave('begun', '2026-03-02', '2026-03-04'),
+    leave('over', '2026-03-02'),
+    leave('later', '2026-03-05'),
+  ]);
   const spans = [{ fromDay: '2026-03-04', toDay: '2026-03-04' }];
   desk.take('team-absences', {
     fromDay: '2026-03-03',
     toDay: '2026-06-01',
     members: [{ userId: 'boss', spans }],
   });
-  expect(model.get().rows.map((row) => row.outLines)).toEqual([['Also out then: boss.'], []]);
+  expect(model.get().rows.map(({ item, outLines }) => [item.id, outLines])).toEqual([
+    ['begun', ['Also out then: boss.']],
+    ['later', ['Nobody else is out then.']],
+    ['over', []],
+  ]);
 });
 
 test('a decision pressed in a notification arms its row, also of a request that is newer than the list', () => {
@@ -107,7 +117,7 @@ test('a list that came with a change is requested again, even if the other was n
 test('colleagues in a far time zone who want the same afternoon are out together, at the hours of the company', () => {
   const { desk, model, list } = start();
   const day = '2026-03-05';
-  list([askedLeave({ toDay: day, span: { startMinute: 780, endMinute: 1020 } })]);
+  list([askedLeave({ days: [pricedDay(day)], span: { startMinute: 780, endMinute: 1020 } })]);
   const afternoon = { startTs: Date.UTC(2026, 2, 5, 0), endTs: Date.UTC(2026, 2, 5, 4) };
   const members = [{ userId: 'boss', spans: [{ fromDay: day, toDay: day, ...afternoon }] }];
   desk.take('team-absences', { fromDay: day, toDay: '2026-06-01', members });

@@ -9,6 +9,7 @@ import { deviceTimeZone } from '../../vocabulary/dates/zones';
 import { createAskCycle, needsOf } from '../askCycle';
 import { scheduleZone, workClock } from '../hours/schedules';
 import type { DaySpan, OutEntry } from '../leave/absences';
+import { costlyDays } from '../leave/leaveDays';
 import { createTeamAbsences } from '../leave/teamAbsencesRead';
 import type { LeaveType } from '../records';
 import { createScreenModel, type ScreenModel } from '../screenModel';
@@ -156,10 +157,12 @@ export function createApprovals(
         });
       };
       const outLinesOf = (item: TimeInboxItem) => {
-        // Of leave that has begun while it waited, only the days ahead matter, and only those are known.
-        const fromDay = laterDay(item.fromDay, today);
-        if (item.kind === 'hours' || fromDay > item.toDay || !absences.covers(fromDay, item.toDay)) return [];
-        const asked = { userId: item.userId, fromDay, toDay: item.toDay };
+        if (item.kind === 'hours') return [];
+        // Nobody is missed on a day off. Of leave that has begun while it waited, only the days ahead are known.
+        const ahead = costlyDays(item.leave.days).filter(({ dayKey }) => dayKey >= today);
+        const [fromDay, toDay] = [ahead[0]?.dayKey, ahead.at(-1)?.dayKey];
+        if (!fromDay || !toDay || !absences.covers(fromDay, toDay)) return [];
+        const asked = { userId: item.userId, fromDay, toDay };
         return approverOutLines({ asked, out, nameOf, roster, labelFor, zone });
       };
       return {

@@ -71,7 +71,7 @@ function start({
 }
 
 test('the form says what leave costs, of which year, and what is left', () => {
-  const { ask, fill, cost } = start();
+  const { desk, ask, fill, cost } = start();
   const costs = (from: string, to?: string, typeId?: string) => {
     fill(from, to, typeId);
     return cost();
@@ -90,6 +90,10 @@ test('the form says what leave costs, of which year, and what is left', () => {
     'This uses 24h — charged to 2026 and 2027’s leave, each year for its own days.',
     undefined,
   ]);
+  const [fromDay, toDay] = ['2026-01-01', '2027-05-01'];
+  const deviations = [{ dayKey: '2027-01-01', blocks: [] }];
+  desk.take('schedule-deviations', { userId: 'ann', fromDay, toDay, deviations, corrections: [] });
+  expect(costs('2026-12-30', '2027-01-03')).toEqual(['This uses 16h', '24h left']);
   fill('2026-03-07');
   expect(ask.get()).toMatchObject({
     canSend: false,

@@ -7,11 +7,11 @@ import { timeAbility } from '../approvals/timeAbility';
 import { dayBlockMinutes } from '../hours/dayBlocks';
 import { formatMinutes } from '../hours/durations';
 import { HOURS_OFFLINE } from '../hours/hoursEditorRules';
-import type { LeavePot, LeaveSpan } from '../records';
+import type { LeavePot, LeaveRequest, LeaveSpan } from '../records';
 import { carriedClosedBy, carriedLapsingBy } from './carriedTexts';
 import { approxLeaveDays, formatApproxDays } from './leaveBalance';
 import { leaveCarryExpiryLabel } from './leaveCarry';
-import { leaveCollides, leaveYearOfDay } from './leaveDays';
+import { costlyDays, leaveCollides, leaveYearOfDay } from './leaveDays';
 import { carriedRoomOn, splitForPots } from './leavePots';
 import { LEAVE_DECISION_DAYS, named, type SentencePart, said } from './leaveTexts';
 import type { LeaveStripDay, MyTimeView } from './myTimeView';
@@ -71,10 +71,13 @@ export function shownHours({ from, to, part, hours: own }: LeaveForm, t: MyTimeV
   };
 }
 
+type Price = Pick<LeaveRequest, 'days' | 'minutes'>;
+
 /** Which hours the leave is charged to, this year's or carried ones, and what is left of them. */
-function chargeOf(form: LeaveForm, t: MyTimeView, deducts: boolean | undefined, minutes: number | undefined) {
-  const { from, to, pot } = form;
-  const years = from && to ? [...new Set([from, to].map(leaveYearOfDay))].sort() : [];
+function chargeOf({ from, pot }: LeaveForm, t: MyTimeView, deducts?: boolean, price?: Price) {
+  const { days = [], minutes } = price ?? {};
+  // Leave over New Year may end on days off, which cost the new year nothing.
+  const years = [...new Set(costlyDays(days).map(({ dayKey }) => leaveYearOfDay(dayKey)))];
   const inYear = years.length === 1 && years[0] === t.year;
   const pots = inYear ? t.pots : undefined;
   const closedBy = pots ? carriedClosedBy(pots, from) : null;
@@ -175,7 +178,8 @@ export function askLeaveView(form: LeaveForm, t: MyTimeView, { sending = false, 
   const part = shownHours(form, t);
   const { hours, hoursMissing } = part;
   const pricing = span && t.priceSpan(from, to, hours ?? undefined);
-  const minutes = pricing?.unpriceable === undefined ? pricing?.minutes : undefined;
+  const price = pricing?.unpriceable === undefined ? pricing : undefined;
+  const minutes = price?.minutes;
   const ability = timeAbility('requestLeave', t.actor, t.self, {
     isCompany: t.isCompany,
     pendingCount: t.pendingCount,
@@ -188,7 +192,7 @@ export function askLeaveView(form: LeaveForm, t: MyTimeView, { sending = false, 
   });
   const isAllowed = ability.state === 'enabled';
   const deducts = typeId ? t.typeDeducts(typeId) : undefined;
-  const charge = chargeOf(form, t, deducts, minutes);
+  const charge = chargeOf(form, t, deducts, price);
   const priced = {
     minutes,
     isUnpriceable: pricing?.unpriceable !== undefined,
