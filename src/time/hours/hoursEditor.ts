@@ -48,7 +48,7 @@ export interface HoursEditorOptions {
   readonly shorter?: boolean;
   readonly initialDraft?: HoursDraft;
   /** Called when a sent change shows up in the server's records. */
-  readonly onSettled?: () => void;
+  readonly onSettled?: (isDirect: boolean) => void;
 }
 
 export interface HoursEditor extends ScreenModel<HoursEditorState> {
@@ -306,7 +306,7 @@ export function createHoursEditor(
           // Edits made since, after a timeout, are kept.
           if (form.get().edits !== edits) return;
           form.set({ ...form.get(), edits: [], note: '', error: null, anchor: null });
-          onSettled?.();
+          onSettled?.(direct);
         },
       });
     },

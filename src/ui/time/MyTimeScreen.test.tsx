@@ -316,6 +316,16 @@ test('a button that an answer has just put under the finger ignores the first pr
   expect(phone.take('sick-recovered')).toHaveLength(1);
 });
 
+test('who was back as expected can say so days later', async () => {
+  const phone = await open(myTime);
+  phone.deliver(...answers);
+  const [fromDay, expectedBackDay] = [shiftDay(today, -6), shiftDay(today, -2)];
+  const report = { id: 's', userId: 'me', fromDay, expectedBackDay };
+  phone.deliver({ type: 'sick-reports', communityId: 'c', scope: 'mine', reports: [report] });
+  await button(`Back since ${calendarDayLabel(expectedBackDay, today)}`).click();
+  expect(phone.take('sick-recovered')).toMatchObject([{ recoveredDay: expectedBackDay }]);
+});
+
 test('a sick report begun in the evening and sent the next morning begins with that morning', async () => {
   const phone = await open(myTime);
   phone.deliver(...answers);

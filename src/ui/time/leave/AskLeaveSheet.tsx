@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { systemClock } from '../../../platform/clock';
 import { announce } from '../../../platform/screen/announce';
+import { toast } from '../../../platform/screen/toast';
 import { useStore } from '../../../state/hooks/useStore';
 import { createStore } from '../../../state/store';
 import {
@@ -56,8 +57,10 @@ export function AskLeaveSheet({ gateway, community, selfId, myTime, onClose }: A
   const [editor, setEditor] = useState<Editor | null>(null);
   useEffect(() => editor?.open(), [editor]);
   const hours = useStore<HoursEditorState | null>(editor ?? NO_HOURS);
-  const land = () => {
-    announce('Request sent');
+  /** Unlike a request, a change without approval shows up nowhere on the page. */
+  const land = (isDirect = false) => {
+    if (isDirect) toast('Saved');
+    else announce('Request sent');
     close();
   };
   const [shown, form] = useScreenModel(() =>
@@ -84,7 +87,7 @@ export function AskLeaveSheet({ gateway, community, selfId, myTime, onClose }: A
   /** Each switch to a change of hours begins with a new editor. */
   const choose = (next: Kind) => {
     if (next === kind) return;
-    const options = { shorter: next === 'shorter', onSettled: close };
+    const options = { shorter: next === 'shorter', onSettled: land };
     setKind(next);
     setEditor(next === 'leave' ? null : createHoursEditor(gateway, community, selfId, options, systemClock));
   };

@@ -111,6 +111,13 @@ function OpenReport({ report, t, gateway, presses, today }: SickPartProps & { re
         {today > fromDay && (
           <ActionButton label="I’m back today" disabled={isHeld} onPress={() => end(todayNow(t))} />
         )}
+        {expectedBackDay && expectedBackDay < today && (
+          <ActionButton
+            label={`Back since ${calendarDayLabel(expectedBackDay, today)}`}
+            disabled={isHeld}
+            onPress={() => end(expectedBackDay)}
+          />
+        )}
         <ActionButton
           tone="plain"
           label="Back tomorrow"
