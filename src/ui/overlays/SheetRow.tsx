@@ -46,7 +46,7 @@ export function SheetRow({
       ]}
     >
       <Icon name={icon} size={iconSize.md} color={danger ? colors.dangerText : colors.textDim} />
-      <Text numberOfLines={1} style={[styles.label, danger && styles.dangerLabel]}>
+      <Text numberOfLines={2} style={[styles.label, danger && styles.dangerLabel]}>
         {label}
       </Text>
     </Pressable>
@@ -65,6 +65,6 @@ const styles = createStyles({
   },
   disabled: { opacity: 0.35 },
   pressed: { backgroundColor: colors.bgElevated },
-  label: { flexShrink: 1, color: colors.text, fontSize: typeScale.title },
+  label: { flexShrink: 1, minWidth: 0, color: colors.text, fontSize: typeScale.title },
   dangerLabel: { color: colors.dangerText },
 });

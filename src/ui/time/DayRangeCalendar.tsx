@@ -57,7 +57,7 @@ export function DayRangeCalendar(props: DayRangeCalendarProps) {
       </View>
       <View aria-hidden style={styles.week}>
         {weekdayLabels().map((name) => (
-          <Text key={name} style={styles.weekday}>
+          <Text key={name} maxFontSizeMultiplier={1.5} style={styles.weekday}>
             {name}
           </Text>
         ))}

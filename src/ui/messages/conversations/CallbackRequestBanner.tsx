@@ -31,34 +31,40 @@ export function CallbackRequestBanner(props: CallbackRequestBannerProps) {
         </Text>
         <Text style={styles.asked}>{relativeSince('Asked', at, useMinute())}</Text>
       </View>
-      {onCallBack && (
+      <View style={styles.buttons}>
+        {onCallBack && (
+          <Pressable
+            role="button"
+            aria-label={`Call back ${name}`}
+            aria-disabled={callBusy}
+            disabled={callBusy}
+            onPress={onCallBack}
+            style={({ pressed }) => [styles.call, callBusy ? styles.busy : pressed && styles.pressed]}
+          >
+            <Text style={styles.callText}>Call back</Text>
+          </Pressable>
+        )}
         <Pressable
           role="button"
-          aria-label={`Call back ${name}`}
-          aria-disabled={callBusy}
-          disabled={callBusy}
-          onPress={onCallBack}
-          style={({ pressed }) => [styles.call, callBusy ? styles.busy : pressed && styles.pressed]}
+          aria-label="Dismiss the call-back request"
+          onPress={onDismiss}
+          style={({ pressed }) => [styles.dismiss, pressed && styles.pressed]}
         >
-          <Text style={styles.callText}>Call back</Text>
+          <HitArea x={8} y={8} />
+          <Icon name="close" size={iconSize.sm} color={colors.textDim} />
         </Pressable>
-      )}
-      <Pressable
-        role="button"
-        aria-label="Dismiss the call-back request"
-        onPress={onDismiss}
-        style={({ pressed }) => [styles.dismiss, pressed && styles.pressed]}
-      >
-        <HitArea x={8} y={8} />
-        <Icon name="close" size={iconSize.sm} color={colors.textDim} />
-      </Pressable>
+      </View>
     </View>
   );
 }
 
+/** If large letters leave the text less width, the buttons go below it. */
+const ROOM_FOR_TEXT: object = { minWidth: 'calc(136px * var(--letters, 1))' };
+
 const styles = createStyles({
   banner: {
     flexDirection: 'row',
+    flexWrap: 'wrap',
     alignItems: 'center',
     gap: space.sm,
     paddingVertical: space.sm,
@@ -66,7 +72,8 @@ const styles = createStyles({
     paddingRight: space.xs,
     backgroundColor: colors.bgElevated,
   },
-  texts: { flex: 1, minWidth: 0, gap: 2, marginLeft: space.xs },
+  texts: { flex: 1, gap: 2, marginLeft: space.xs, ...ROOM_FOR_TEXT },
+  buttons: { flexDirection: 'row', gap: space.sm, marginLeft: 'auto' },
   title: { color: colors.text, fontSize: typeScale.bodyLg, fontWeight: '600' },
   asked: { color: colors.textDim, fontSize: typeScale.meta },
   call: {

@@ -71,7 +71,7 @@ export const SearchHitRow = memo(function SearchHitRow({
       onPress={() => tag !== null && onOpen(hit, tag)}
       style={({ pressed }) => [styles.hit, pressed && styles.held]}
     >
-      <Text numberOfLines={1} style={styles.origin}>
+      <Text numberOfLines={2} style={styles.origin}>
         {author !== null && <Text style={styles.author}>{`${author} · `}</Text>}
         {railTimeLabel(hit.ts, today)}
       </Text>

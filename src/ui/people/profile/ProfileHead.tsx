@@ -96,7 +96,7 @@ export function Identity({ card, initialQrOpen = false }: IdentityProps) {
         <View style={styles.handleLine}>
           {username !== undefined && (
             <>
-              <Text selectable numberOfLines={1} style={styles.handle}>
+              <Text selectable numberOfLines={2} style={styles.handle}>
                 {username}
               </Text>
               <IconButton
@@ -154,7 +154,7 @@ const styles = createStyles({
   name: { color: colors.text, fontSize: 24, lineHeight: 30, fontWeight: '700' },
   /** Keeps its room until the server has sent the handle, as the buttons below would otherwise move. */
   handleLine: { minHeight: CODE_BUTTON, flexDirection: 'row', alignItems: 'center', gap: space.xs },
-  handle: { flexShrink: 1, color: colors.textDim, fontSize: typeScale.title },
+  handle: { flexShrink: 1, minWidth: 0, color: colors.textDim, fontSize: typeScale.title },
   presence: { flexDirection: 'row', alignItems: 'center', gap: 6 },
   dot: { width: 9, height: 9, borderRadius: 5 },
   presenceText: { color: colors.textDim, fontSize: typeScale.bodyLg },

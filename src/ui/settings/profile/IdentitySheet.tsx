@@ -199,8 +199,14 @@ export function IdentitySheet(props: IdentitySheetProps) {
 }
 
 const styles = createStyles({
-  line: { flexDirection: 'row', alignItems: 'center', gap: space.xs, paddingHorizontal: space.md },
-  name: { flex: 1 },
+  line: {
+    flexDirection: 'row',
+    flexWrap: 'wrap',
+    alignItems: 'center',
+    gap: space.xs,
+    paddingHorizontal: space.md,
+  },
+  name: { flex: 1, minWidth: 128 },
   /** A minimum only: larger text needs more width. */
   number: { minWidth: 68, textAlign: 'center' },
   dimmed: { opacity: 0.5 },

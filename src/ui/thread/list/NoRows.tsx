@@ -19,11 +19,12 @@ const LateSpinner = () => useOverdue(true) && <ActivityIndicator color={colors.t
 /** Shown in place of the messages while there are none, and above rows that arrived before the history. */
 export function NoRows({ rows, load, onRetry }: NoRowsProps) {
   const emptyText = useConversation((conversation) => conversation.emptyText);
+  const canPost = useConversation(({ writing }) => writing.canPost);
   const isStrip = rows.length > 0;
   const hasMessages = rows.some(({ kind }) => kind === 'msg' || kind === 'file');
   if (load === 'ready' ? isStrip : load === 'loading' && hasMessages) return null;
   return (
-    <View style={[styles.state, !isStrip && styles.whole]}>
+    <View style={[styles.state, !isStrip && [styles.whole, !canPost && KEEPS_ROOM]]}>
       {load === 'loading' && <LateSpinner />}
       {load === 'ready' && <Text style={styles.text}>{emptyText}</Text>}
       {load === 'failed' && (
@@ -41,6 +42,9 @@ export function NoRows({ rows, load, onRetry }: NoRowsProps) {
     </View>
   );
 }
+
+/** What stands in place of the composer scrolls; the text would run over the header. */
+const KEEPS_ROOM: object = { minHeight: 'min-content', paddingVertical: 0 };
 
 const styles = createStyles({
   state: { alignItems: 'center', justifyContent: 'center', gap: space.md, padding: space.lg },

@@ -15,7 +15,8 @@ import { MessageMarkdown } from '../body/MessageMarkdown';
 import { BotChip } from '../row/BotChip';
 
 const SHEET_SHARE = 0.75;
-const BODY_HEIGHT = 60;
+/** Three lines, also of large letters. */
+const BODY: object = { maxHeight: 'calc(60px * var(--letters, 1))', overflow: 'hidden' };
 
 interface PinnedSheetProps {
   /** Newest pin first; absent until they are loaded. */
@@ -125,7 +126,7 @@ function Pinned({ record, author, selfUserId }: PinnedProps): ReactNode {
         {marksBot(author) && <BotChip />}
         <Text style={styles.time}>{seenTimeLabel(record.ts, systemClock.now())}</Text>
       </View>
-      <View style={styles.body}>
+      <View style={BODY}>
         {record.body.trim() === '' ? (
           <Text style={styles.attachment}>{ATTACHMENT_PREVIEW}</Text>
         ) : (
@@ -179,7 +180,6 @@ const styles = createStyles({
   from: { flexDirection: 'row', alignItems: 'center', gap: 6, paddingBottom: 2 },
   author: { flexShrink: 1, color: colors.text, fontSize: typeScale.body, fontWeight: '600' },
   time: { color: colors.textFaint, fontSize: typeScale.micro },
-  body: { maxHeight: BODY_HEIGHT, overflow: 'hidden' },
   attachment: { color: colors.textDim, fontSize: typeScale.bodyLg },
   button: {
     alignItems: 'center',

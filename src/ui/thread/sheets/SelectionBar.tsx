@@ -43,7 +43,7 @@ function OpenBar({ selection, end }: { readonly selection: ReadonlySet<string>; 
         testID="thread-select-close"
         onPress={end}
       />
-      <Text aria-live="polite" style={styles.count}>
+      <Text aria-live="polite" numberOfLines={1} style={styles.count}>
         {`${selection.size} selected`}
       </Text>
       <Pressable
