@@ -9,7 +9,8 @@ import {
   type TextStyle,
   View,
 } from 'react-native';
-import { announce, focusView } from '../../platform/screen/announce';
+import { focusView } from '../../platform/input/focus';
+import { announce } from '../../platform/screen/announce';
 import { describedBy } from '../../ui/browserProps';
 import { createStyles } from '../../ui/createStyles';
 import { Icon, type IconName } from '../../ui/Icon';

@@ -31,6 +31,19 @@ export function goRoundIn(view: unknown): () => void {
 /** The browser gives a disabled button no focus. `aria-disabled` goes on telling that it can't be pressed. */
 const makeFocusable = (button: Element) => button.removeAttribute('disabled');
 
+/** Lets a view take the focus that is no control. It gets no outline: that tells which control a key would press. */
+function acceptFocus(view: HTMLElement): void {
+  view.tabIndex = -1;
+  view.style.outline = 'none';
+}
+
+/** Moves the screen reader, and the keyboard, to a view given by its ref. */
+export function focusView(view: unknown): void {
+  if (!(view instanceof HTMLElement)) return;
+  if (view.tabIndex < 0 && !view.hasAttribute('tabindex')) acceptFocus(view);
+  view.focus();
+}
+
 /**
  * For the whole app: a button keeps the focus while it is disabled, such as "Next" at the last picture, or one whose work is
  * running. Otherwise, the keyboard and the screen reader would start again at the top of the page, also after a sheet that
@@ -181,11 +194,7 @@ const lineOf = (node: Node | null): Node[] => (node ? [node, ...lineOf(node.pare
  */
 export function inheritFocus(view: unknown, heir: unknown): () => void {
   if (!(view instanceof HTMLElement && heir instanceof HTMLElement)) return () => {};
-  if (!opensKeyboard(heir)) {
-    heir.tabIndex = -1;
-    // An outline tells which control a key would press, and the heir is none.
-    heir.style.outline = 'none';
-  }
+  if (!opensKeyboard(heir)) acceptFocus(heir);
   heirs.set(view, heir);
   const stop = whenFocusIsLost(view, ({ startContainer, startOffset }) => {
     const { childNodes } = startContainer;

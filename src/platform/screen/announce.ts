@@ -24,14 +24,3 @@ export function announce(text: string): void {
   }, 50);
   setTimeout(() => line.remove(), SPOKEN_MS);
 }
-
-/** Moves the screen reader, and the keyboard, to a view given by its ref. */
-export function focusView(view: unknown): void {
-  if (!(view instanceof HTMLElement)) return;
-  if (view.tabIndex < 0 && !view.hasAttribute('tabindex')) {
-    view.tabIndex = -1;
-    // An outline tells which control a key would press, and a heading is none.
-    view.style.outline = 'none';
-  }
-  view.focus();
-}

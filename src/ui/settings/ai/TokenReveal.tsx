@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { View } from 'react-native';
 import type { AiTokenReveal } from '../../../gateway/ai/records';
-import { focusView } from '../../../platform/screen/announce';
+import { focusView } from '../../../platform/input/focus';
 import { useSecretCopy } from '../../../state/hooks/useSecretCopy';
 import { type AiMcpScope, aiMcpAddCommand, aiMcpScopeHint } from '../../../vocabulary/aiTexts';
 import { httpBase } from '../../../vocabulary/server';

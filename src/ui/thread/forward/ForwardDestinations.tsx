@@ -1,6 +1,6 @@
 import { type Ref, useEffect, useMemo, useRef, useState } from 'react';
 import { ActivityIndicator, FlatList, Pressable, useWindowDimensions, View } from 'react-native';
-import { focusView } from '../../../platform/screen/announce';
+import { focusView } from '../../../platform/input/focus';
 import { refOf } from '../../../vocabulary/chat/places';
 import { Avatar } from '../../controls/Avatar';
 import { SearchField } from '../../controls/SearchField';

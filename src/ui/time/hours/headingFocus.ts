@@ -1,6 +1,6 @@
 import { createContext, type RefCallback, useContext, useEffect, useMemo, useState } from 'react';
 import type { Text } from 'react-native';
-import { focusView } from '../../../platform/screen/announce';
+import { focusView } from '../../../platform/input/focus';
 
 interface HeadingFocus {
   /** Moves the screen reader to that heading, once it is drawn. */
