@@ -14,10 +14,11 @@ const isStored = (page: Page, key: string): Promise<boolean> =>
         const opening = indexedDB.open('rozerivu-secure');
         opening.onerror = () => fail(opening.error);
         opening.onsuccess = () => {
-          const count = opening.result.transaction('values').objectStore('values').count(key);
-          count.onsuccess = () => {
+          const found = opening.result.transaction('values').objectStore('values').get(key);
+          found.onsuccess = () => {
             opening.result.close();
-            done(count.result > 0);
+            // An empty list or record is stored early on, and counts as nothing: two bytes, and 16 of the seal.
+            done(found.result !== undefined && found.result.sealed.byteLength !== 18);
           };
         };
       }),

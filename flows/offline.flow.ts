@@ -2,7 +2,7 @@ import { aiOf, draftList, newRequest, setPermission, tell } from '../practice-se
 import { groupsIn } from '../practice-server/chats/chatRecords';
 import { tellFriendLists } from '../practice-server/people/friends';
 import { DRAFT_SENT_BEFORE } from '../src/gateway/ai/lateAnswers';
-import { expect, keptOffline, shown, test } from './harness';
+import { expect, keptOffline, shown, stored, test } from './harness';
 import { accountOf, answer, back, button, open, tab } from './steps';
 
 const outage = { expected: [/WebSocket connection to .* failed/, /ERR_CONNECTION_REFUSED/] };
@@ -15,6 +15,7 @@ test('the app installs, and opens without a connection', async ({ flow }) => {
   // Only this one: the tests' browser is a private one, which never installs apps.
   expect(installabilityErrors.map(({ errorId }) => errorId)).toEqual(['in-incognito']);
   await keptOffline(ada);
+  await stored(ada, 'rozerivu.onboardingDone.v1');
   await ada.context().setOffline(true);
   await ada.reload();
   await ada.getByRole('tablist').waitFor();

@@ -158,6 +158,7 @@ test('a scanned code changes the server only after a yes, and people can leave a
     if (await keys.isVisible()) await keys.click();
     await login.waitFor();
     await button(page, 'Use the default Rozerivu server').click();
+    await page.getByText('Using the default Rozerivu server.').first().waitFor({ state: 'attached' });
     await signIn(page, 'ada@example.org');
     await tab(page, 'You').click();
     await shown(page, 'Ada').waitFor();

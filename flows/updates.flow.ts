@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 import { describe } from 'vitest';
 import type { HostHabits } from './appHost';
 import { caller, hangUp, hearMore } from './callers';
-import { test as anyHost, expect, keptOffline, shown } from './harness';
+import { test as anyHost, expect, keptOffline, shown, stored } from './harness';
 import { back, button, field, open, tab } from './steps';
 
 const TEN_DAYS_AGO = new Date(Date.now() - 10 * 86_400_000).toUTCString();
@@ -43,6 +43,7 @@ describe.each(Object.entries(HOSTS))('a host that %s', (_, habits) => {
     await open(ada, 'Ben');
     await field(ada).fill('Half a sentence');
     await back(ada);
+    await stored(ada, 'rozerivu.drafts.v1');
 
     host!.copyHalf(2);
     const ben = await flow.phone(halfway);
