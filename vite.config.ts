@@ -1,4 +1,5 @@
 import { availableParallelism } from 'node:os';
+import { fileURLToPath } from 'node:url';
 import react from '@vitejs/plugin-react';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
@@ -11,6 +12,8 @@ import { plainScripts } from './scripts/plainScripts';
 import { retriedTests } from './scripts/retriedTests';
 
 const executablePath = findChromium();
+// For the browsers of the tests, which inherit it.
+process.env.FONTCONFIG_FILE ??= fileURLToPath(new URL('scripts/fonts.conf', import.meta.url));
 const extensions = ['.web.tsx', '.web.ts', '.web.mjs', '.web.js', '.tsx', '.ts', '.mjs', '.js', '.json'];
 
 /** A test in a real browser may fail by chance on a busy machine. CI retries it, and lists it at the end. */
