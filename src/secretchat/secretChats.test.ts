@@ -232,6 +232,10 @@ test('a recovery key brings everything back on an empty phone', async () => {
   void ben.chats.sending.send(ada.id, 'I will');
   await people.until('both wrote', () => ada.reads(ben.id).length === 2);
   const empty = await startFromKey(ada);
+  const restoredAt = people.clock.now();
+  void empty.chats.sending.send(ben.id, 'I am back');
+  await people.until('Ben hears of it', () => ben.news.includes('I am back'));
+  expect(people.clock.now() - restoredAt).toBeLessThan(5000);
   empty.chats.threads.open(ben.id);
   await people.until(
     'it reads',
@@ -241,9 +245,15 @@ test('a recovery key brings everything back on an empty phone', async () => {
   await people.until('it goes on', () => empty.news.includes('welcome back'));
 });
 
-test.each(['lost a phone', 'lost a phone and then started fresh'])(
-  'a restored phone reads what was written before a friend %s, without a warning',
-  async (what) => {
+test.each([
+  ['lost a phone', 10],
+  ['lost a phone and told of it', 150],
+  ['lost a phone and then started fresh', 10],
+  ['lost a phone and then started fresh', 150],
+])(
+  'a restored phone reads what was written before a friend %s, without a warning, %i ms from the server',
+  async (what, latencyMs) => {
+    people = createPeople(latencyMs);
     const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
     const stolen = await people.letIn(ben);
     void ada.chats.sending.send(ben.id, 'keep this');
@@ -252,13 +262,18 @@ test.each(['lost a phone', 'lost a phone and then started fresh'])(
     await people.until('both wrote', () => ada.reads(ben.id).length === 2);
     const { sdId } = certifiedView(stolen.identity.state.vault)!;
     expect(await people.outcome(ben.identity.ownDevices.lostOrStolen([sdId]))).toBe('ok');
-    void ada.chats.sending.send(ben.id, 'got it back?');
-    await allRead(['keep this', 'I will', 'got it back?'], [ben, ada.id]);
+    const [writer, reader] = what.includes('told') ? [ben, ada] : [ada, ben];
+    void writer.chats.sending.send(reader.id, 'it is gone');
+    await allRead(['keep this', 'I will', 'it is gone'], [ben, ada.id], [ada, ben.id]);
     if (what.includes('fresh')) await startOver(ben);
 
     const empty = await startFromKey(ada);
     empty.chats.threads.open(ben.id);
-    await allRead(['keep this', 'I will', 'got it back?'], [empty, ben.id]);
+    await allRead(['keep this', 'I will', 'it is gone'], [empty, ben.id]);
+    // Nothing vouches for a fresh start.
+    const known = () => empty.identity.state.contacts.get(ben.id)?.state ?? 'loading';
+    await people.until('Ben is known', () => known() !== 'loading');
+    expect(known()).toBe(what.includes('fresh') ? 'changed' : 'ok');
     const rows = empty.chats.state.byPeer.get(ben.id)!.messages;
     expect(rows.flatMap(({ secretRow }) => secretRow.warnings)).not.toContain('audience');
   },
@@ -1310,12 +1325,14 @@ test('a restore on the same connection trusts friends by what was written to the
   await people.outcome(ada.identity.recovery.save());
   expect(await people.outcome(ada.identity.ownDevices.leave())).toBe('ok');
   ada.chats.threads.open(ben.id);
+  const seedEnd = vi.spyOn(ada.vault, 'seedEnd');
   const restored = await people.outcome(ada.identity.restore({ code: key!.code }));
   expect(restored).toMatchObject({ kind: 'ok' });
   await people.until('the open thread goes on', () => ada.chats.sendBlock(ben.id) === null);
   expect(ada.wire.filter(({ type, before }) => type === 'dm-history-req' && !before).length).toBeGreaterThan(
     1,
   );
+  await people.until('the old messages are searched', () => seedEnd.mock.calls.length > 0);
   expect(await ada.vault.restoreSeedContext(ada.id)).toBeNull();
 });
 

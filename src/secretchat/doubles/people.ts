@@ -29,7 +29,6 @@ import { createVault } from '../vault';
 import { accountKey } from '../vault/storeKeys';
 import type { SecretConfirmAnswer, SecretConfirmRequest } from '../vault/types';
 
-const LATENCY_MS = 10;
 const STEP_MS = 50;
 const STEPS_MAX = 4000;
 
@@ -41,7 +40,8 @@ export interface KeptByPhone {
   vetoes: readonly KeptVeto[];
 }
 
-export function createPeople() {
+/** `latencyMs` is how long a frame takes each way. */
+export function createPeople(latencyMs = 10) {
   const clock = createFakeClock();
   const world = createWorld(() => clock.now());
   const concerns: readonly Concern[] = [conversations, directMessages, secretChats];
@@ -112,7 +112,7 @@ export function createPeople() {
       }
       const sent = copy(frame);
       const answer = hub.mischief.answerTo(sent);
-      clock.setTimer(LATENCY_MS, () => {
+      clock.setTimer(latencyMs, () => {
         if (line !== over) return;
         if (answer) hear(answer);
         else over.receive(sent);
@@ -160,7 +160,7 @@ export function createPeople() {
         {
           send(frame) {
             const told = copy(frame);
-            clock.setTimer(LATENCY_MS, () => {
+            clock.setTimer(latencyMs, () => {
               if (line === opened) hear(told);
             });
           },

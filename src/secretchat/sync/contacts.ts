@@ -1,11 +1,15 @@
 // Friends' identities as far as they are known. One walk at a time fetches a friend's rosters; whoever asks meanwhile
 // shares its outcome.
 import type { RosterAsk, RosterPin } from '../../e2e/roster/rosterTypes';
+import { pause } from '../../platform/clock';
 import { withoutKey } from '../../vocabulary/maps';
 import type { ScanVerdict } from '../vault/types';
 import { PAGES_MAX, type RosterAnswer, type RosterPages, WHOLE_PAGES_MAX } from './rosterPages';
 import type { Login, SyncCore } from './syncCore';
 import { contactView, type SecretContactView } from './syncState';
+
+/** How often a phone looks, after a restore, whether older messages have told a friend's identity. */
+const SEED_CHECK_MS = 250;
 
 interface Fetching {
   readonly login: Login;
@@ -48,11 +52,16 @@ export class Contacts {
     const { userId } = login;
     try {
       if (!core.state.vault) await core.readVault(login);
-      // A phone without keys can't judge an identity. It asks again once it is let in.
-      if (core.state.vault?.kind === 'none') return false;
       return await this.pages.inTurn(contactId, async () => {
         let pin = await core.still(login, vault.pin(userId, contactId));
-        const head = pin?.tampered ? null : await core.still(login, vault.contactHead(userId, contactId));
+        let head = pin?.tampered ? null : await core.still(login, vault.contactHead(userId, contactId));
+        // After a restore, older messages may still tell with which identity the walk has to begin.
+        while (!pin && !head && (await core.still(login, vault.restoreSeedContext(userId)))) {
+          await core.still(login, pause(core.clock, SEED_CHECK_MS));
+          head = await core.still(login, vault.contactHead(userId, contactId));
+        }
+        // A phone without keys can't judge an identity. It asks again once it is let in.
+        if (core.state.vault?.kind === 'none') return false;
         this.show(contactId, { state: 'loading', pin });
         let ask: RosterAsk = head
           ? { aikPub: head.aikPub, ...(head.epoch && { sinceEpoch: head.epoch }) }
