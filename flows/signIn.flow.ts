@@ -182,16 +182,19 @@ test('an invite that is opened when the session has expired waits until the pers
   flow,
 }) => {
   const ben = await flow.signedIn('ben');
-  for (const key of ['rozerivu.sessionToken', 'rozerivu.onboardingDone.v1']) await stored(ben, key);
-  flow.server.world.sessions.clear();
-  await ben.goto(`${flow.address}/invite/LAKESIDE`);
-  await ben
-    .getByText(/^You were signed out/)
-    .first()
-    .waitFor();
-  await signIn(ben, 'ben@example.org');
-  await shown(ben, 'Join a community').waitFor();
-  await shown(ben, 'Lakeside Club').waitFor();
+  const openInvite = () => ben.goto(`${flow.address}/invite/LAKESIDE`);
+  // The second time, the invite is already open as the server ends the session, as on a slow line.
+  for (const connectAnew of [openInvite, () => flow.server.dropSockets()]) {
+    for (const key of ['rozerivu.sessionToken', 'rozerivu.onboardingDone.v1']) await stored(ben, key);
+    flow.server.world.sessions.clear();
+    await connectAnew();
+    await ben
+      .getByText(/^You were signed out/)
+      .first()
+      .waitFor();
+    await signIn(ben, 'ben@example.org');
+    await ben.getByRole('dialog').getByText('Lakeside Club', { exact: true }).waitFor();
+  }
 });
 
 test('an invite that was closed stays closed, whichever way the person goes from there', async ({ flow }) => {

@@ -88,9 +88,14 @@ export function TabsView() {
       setSeen(new Set(ALL_TABS));
     });
   }, [selfKnown]);
-  // Closes a sheet from which the person went to another tab.
+  // Closes a sheet from which the person went elsewhere. As a session ends by itself, an open invite has to wait.
   // biome-ignore lint/correctness/useExhaustiveDependencies: it closes as the tab changes.
-  useLayoutEffect(() => closeOverlays, [tab]);
+  useLayoutEffect(
+    () => () => {
+      if (session.get().phase === 'signed-in') closeOverlays();
+    },
+    [tab],
+  );
   return (
     <>
       {ALL_TABS.filter((key) => seen.has(key)).map((key) => (
