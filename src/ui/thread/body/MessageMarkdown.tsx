@@ -181,7 +181,7 @@ function drawBlock(block: BodyBlock, key: number, ink: Ink): ReactNode {
       );
     case 'list': {
       const { numbers } = block;
-      const digits = String(numbers?.at(-1) ?? '').length;
+      const digits = String(Math.max(1, ...(numbers ?? []))).length;
       return (
         <View key={key} role="list" style={styles.list}>
           {block.items.map((item, i) => (

@@ -34,7 +34,7 @@ test.each([
   ['# a\n### b\n#### c', 'h1(a) / h3(b) / c'],
   ['```js\nx\n```\n\n    y', 'pre[js](x) / pre[](y)'],
   ['3. a\n4. b\n\n- c', 'list[3,4](a | b) / list[-](c)'],
-  ['24. a\n31. b\n31. c\n1. d', 'list[24,31,32,33](a | b | c | d)'],
+  ['24. a\n31. b\n31. c\n1. d', 'list[24,31,31,1](a | b | c | d)'],
   ['> a\n>\n> b\n\n---', 'quote(a / b) / hr'],
   // A line below a quote or a list answers it, and is no part of it.
   ['> a\n> b\nc\nd', 'quote(a\nb) / c\nd'],

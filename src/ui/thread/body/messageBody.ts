@@ -1,5 +1,5 @@
 // Turns the text of a message into the few kinds of blocks and runs that the screens draw and copy.
-import type { List, Nodes } from 'mdast';
+import type { Nodes } from 'mdast';
 import type { Mention } from '../../../vocabulary/chat/messages';
 import { stripNameInvisible } from '../../../vocabulary/invisible';
 import {
@@ -173,16 +173,6 @@ const blocksOf = (children: readonly Nodes[]): BodyBlock[] =>
     return [{ ...first, ...(indent !== undefined && { indent }), ...(close && { close }) }, ...more];
   });
 
-/** Keeps gaps between the numbers: people leave them on purpose in dates, and in answers to single questions. */
-function numbersOf({ start, children }: List): number[] {
-  let next = start ?? 1;
-  return children.map((item) => {
-    const number = Math.max(next, markOf(item)?.number ?? next);
-    next = number + 1;
-    return number;
-  });
-}
-
 function normalizeBlock(element: Nodes): BodyBlock[] {
   switch (element.type) {
     case 'paragraph':
@@ -205,7 +195,8 @@ function normalizeBlock(element: Nodes): BodyBlock[] {
     }
     case 'list': {
       const items = element.children.map((item) => blocksOf(item.children));
-      const numbers = element.ordered ? numbersOf(element) : undefined;
+      // As written, even if they don't count up: "31. Januar" and "2. Februar" are dates.
+      const numbers = element.ordered ? element.children.map((item) => markOf(item)?.number ?? 1) : undefined;
       return [{ k: 'list', items, numbers, plus: markOf(element)?.plus }];
     }
     case 'thematicBreak':
