@@ -76,6 +76,12 @@ test('a push message that can’t be decrypted shows a general text, even for a 
   expect(system.shown.size).toBe(0);
 });
 
+test('a notification keeps the spoilers of a message covered, though the server doesn’t', async () => {
+  const n = await sealed({ v: 1, c: 'dm:ann', t: 'Ann', b: 'He is ||the gardener|| after all' });
+  await handlePushMessage({ t: 'msg', n });
+  expect(system.shown.get('dm:ann')?.body).toBe('He is [spoiler] after all');
+});
+
 test('a message read elsewhere loses its notification, also when the phone hears of both at once', async () => {
   const n = await sealed({ v: 1, c: 'dm:ann', t: 'Ann', b: 'Hi' });
   await Promise.all(['msg', 'msg-clear'].map((t) => handlePushMessage({ t, n })));

@@ -5,6 +5,7 @@ import { log } from '../../platform/log';
 import { callInPage } from '../../platform/notifications/callInPage';
 import { isAppInFront } from '../../platform/serviceWorker/workerScope';
 import { secureStore } from '../../platform/storage/secureStore';
+import { coverSpoilers } from '../../vocabulary/chat/spoilers';
 import { createOpQueue } from '../../vocabulary/opQueue';
 import { createPrefs } from '../prefs';
 import { createMutes, isMutedIn } from './mutes';
@@ -59,7 +60,8 @@ const HANDLERS: Readonly<Record<PushKind, (message: PushData) => unknown>> = {
     const isMissedCall = news?.c.startsWith(missedCallTag(''));
     if (!isMissedCall && !(await prefs.stored()).messageNotifications) return;
     if (!news) await displayGenericMessageNotification();
-    else if (!(await isMuted(news.c))) await displayMessageNotification(news.c, news.t, news.b);
+    else if (!(await isMuted(news.c)))
+      await displayMessageNotification(news.c, news.t, coverSpoilers(news.b));
   },
   async 'msg-clear'(message) {
     const news = await opened(message);
