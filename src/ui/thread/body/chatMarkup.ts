@@ -348,8 +348,12 @@ export const remarkChatFlavour =
   ({ toCopy }: Reading = {}) =>
   (tree: Root, source: string): void =>
     walk(tree, (element) => {
-      if (element.type === 'strong' && source[element.position?.start.offset ?? -1] === '_') {
-        mark(element, { underline: true });
+      const { position } = element;
+      const written = position ? source.slice(position.start.offset, position.end.offset) : '';
+      if (element.type === 'strong' && written.startsWith('_')) mark(element, { underline: true });
+      // "*.*", "(*_*)", "*/dist/*" and what stands between two comments in code stay as typed.
+      if (element.type === 'emphasis' && /^.[^\p{L}\p{N}\p{Emoji}]+.$|^\*\/.*\/\*$/su.test(written)) {
+        mark(element, { typed: written.charAt(0) });
       }
       if (toCopy) markTyped(element, source);
       if (!('children' in element)) return;

@@ -55,6 +55,9 @@ test.each([
   ['D:\\_a D:\\a\\.b\\__c__ a\\*.b *d*', 'D:\\_a D:\\a\\.b\\__c__ a\\*.b em(d)'],
   ['\\(\\d+\\) a\\.b ¯\\_(ツ)_/¯ ¯\\\\_(ツ)_/¯ *b*', '\\(\\d+\\) a\\.b ¯\\_(ツ)_/¯ ¯\\\\_(ツ)_/¯ em(b)'],
   ['\\*a\\* \\*.b c\\_d 2\\*3 *b*', '*a* *.b c_d 2*3 em(b)'],
+  ['copy *.* -H "accept: */*" (*_*) ^_^ *👍* *٥٠٪*', 'copy *.* -H "accept: */*" (*_*) ^_^ em(👍) em(٥٠٪)'],
+  ['/* a */ b(/* c */, /* d */) */e/* */f*', '/* a */ b(/* c */, /* d */) */e/* em(/f)'],
+  ['a/*/b a/*/c s/.*/d/ s/.*/e/ *f*', 'a/*/b a/*/c s/.*/d/ s/.*/e/ em(f)'],
   ['"C:\\\\a\\\\b" \\(*c*\\)\\. *d*\\.\\.', '"C:\\a\\b" (em(c)). em(d)..'],
 ])('%j is read as %s', (text, expected) => expect(read(text)).toBe(expected));
 
@@ -77,6 +80,7 @@ test.each<string[]>([
 
 test.each([
   ['a ||b|| c', 'a spoiler(b) c'],
+  ['!! ||?||', '!! spoiler(?)'],
   ['||a **b** `||` c||', 'spoiler(a strong(b) code(||) c)'],
   ['**||a||** and ||b', 'strong(spoiler(a)) and ||b'],
   ['\\||a||', '||a||'],

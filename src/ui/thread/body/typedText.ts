@@ -11,7 +11,7 @@ export type TextConstruct = Extract<NonNullable<Syntax['text']>[number], { token
 const BACKSLASH = 92;
 
 // Stars that mark nothing up, with what stands beside them: "4*5", "Kolleg*innen", "src/**/*.ts".
-export const PLAIN_STARS = /^(?:[\p{Lu}\p{Ll}\p{N}]\*[\p{Lu}\p{Ll}\p{N}]|[\\/]\*\.|\.\*[\\/]|\/\*\*\/)$/u;
+export const PLAIN_STARS = /^(?:[\p{Lu}\p{Ll}\p{N}]\*[\p{Lu}\p{Ll}\p{N}]|[\\/]\*\.|\.\*[\\/]|\/\*\*?\/)$/u;
 
 /**
  * A backslash before a letter escapes nothing: the word is a path or a regular expression, and its other backslashes
