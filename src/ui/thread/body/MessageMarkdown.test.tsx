@@ -96,6 +96,14 @@ test('each paragraph is read in its own direction', async () => {
   }
 });
 
+test('a paragraph keeps its direction if it begins with a name of another one', async () => {
+  await render(<MessageMarkdown body="@דנה lunch?" mentions={[{ userId: 'dana', name: 'דנה' }]} />);
+  const name = page.getByText('@דנה').element();
+  const range = document.createRange();
+  range.selectNode(name.nextSibling!);
+  expect(name.getBoundingClientRect().left).toBeLessThan(range.getBoundingClientRect().left);
+});
+
 test('long code folds, except in the reader', async () => {
   const code = (lines: number) => `\`\`\`js\n${'let x;\n'.repeat(lines - 1)}last\n\`\`\``;
   const screen = await render(<MessageMarkdown body={code(15)} />);

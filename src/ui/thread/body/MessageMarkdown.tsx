@@ -106,6 +106,7 @@ function drawInline(inline: BodyInline, key: number, ink: Ink): ReactNode {
       return (
         <WrittenText
           key={key}
+          {...inOwnDirection}
           aria-label={bot ? `${name}, ${BOT_SPOKEN}` : undefined}
           style={[styles.mention, !covered && (me ? colours.mentionOfMe : colours.mention)]}
         >
