@@ -1,7 +1,7 @@
 import { withinLine } from '../../platform/locale';
 import { memberCountLabel } from '../people/names';
 import type { ConversationSummary } from '../people/people';
-import { surrogateSafeEnd } from '../text';
+import { readsFromTheRight, surrogateSafeEnd } from '../text';
 import type { ChatMessage } from './messages';
 import { coverSpoilers } from './spoilers';
 
@@ -35,11 +35,31 @@ export function previewBody(body: string, kind: string = 'text'): string {
   return text.slice(0, surrogateSafeEnd(text, MESSAGE_PREVIEW_LEN));
 }
 
-export function previewLine(body: string, kind: string = 'text', author?: string): string {
+function withAuthor(text: string, kind: string, author?: string): string {
   if (kind === 'call') return author ? `${author} started a group call` : 'Started a group call';
-  // The text keeps its own writing direction, whatever the direction of the name before it.
-  const preview = withinLine(previewBody(body, kind));
-  return preview && author ? `${author}: ${preview}` : preview;
+  return text && author ? `${author}: ${text}` : text;
+}
+
+/** The text keeps its own writing direction, whatever the direction of the name before it. */
+export const previewLine = (body: string, kind: string = 'text', author?: string): string =>
+  withAuthor(withinLine(previewBody(body, kind)), kind, author);
+
+/**
+ * A preview for the list, where long texts are cut off. Its first word decides on which side it begins; the author and
+ * the `names` that may be mentioned don't.
+ */
+export function rowPreview(
+  body: string,
+  kind: string = 'text',
+  author = '',
+  names: readonly string[] = [],
+): string {
+  const line = withAuthor(previewBody(body, kind), kind, author);
+  if (!readsFromTheRight(line)) return line;
+  const text = line.slice(author.length);
+  const ownWords = names.reduce((rest, name) => rest.replaceAll(`@${name}`, ''), text);
+  const isFromTheRight = readsFromTheRight(/\p{L}/u.exec(ownWords)?.[0] ?? '');
+  return `${isFromTheRight ? '\u200f' : '\u200e'}\u2068${author}\u2069${text}`;
 }
 
 type LastMessage = ConversationSummary['lastMessage'];
@@ -58,9 +78,9 @@ export function dmRowPreview(
   const newest = useLoaded ? messages?.at(-1) : undefined;
   if (newest) {
     const kind = previewKindOf(newest.body, hasAttachments(newest));
-    return previewLine(newest.body, kind, author(newest.fromUserId));
+    return rowPreview(newest.body, kind, author(newest.fromUserId));
   }
-  if (summary) return previewLine(listedBody(summary), summary.kind, author(summary.fromUserId));
+  if (summary) return rowPreview(listedBody(summary), summary.kind, author(summary.fromUserId));
   if (unread <= 0) return '';
   return unread === 1 ? '1 new message' : `${unread} new messages`;
 }
@@ -85,5 +105,6 @@ export function groupRowPreview(
       ? 'You'
       : (group.members.find((m) => m.userId === fromUserId)?.displayName ?? friendName);
   const body = newest?.body ?? listedBody(shown);
-  return previewLine(body, newest ? previewKindOfMessage(newest) : shown.kind, author);
+  const names = group.members.map((m) => m.displayName);
+  return rowPreview(body, newest ? previewKindOfMessage(newest) : shown.kind, author, names);
 }

@@ -100,6 +100,35 @@ test('a row opens its conversation, its picture the profile, and its call button
   await expect.element(button('Join the call in Ben')).toBeDisabled();
 });
 
+test.each([
+  ['Ben', 'שלום', ' לכולם'],
+  ['דנה', 'Hello', ' everybody'],
+  ['Ben', '@Dana שלום', ' לכולם'],
+  ['Ben', '@דנה כהן hello', ' everybody'],
+])('a long text that %s begins with “%s” is cut off at its end', async (displayName, start, more) => {
+  const { deliver } = await setUp();
+  const lastMessage = { fromUserId: '0', body: start + more.repeat(30) };
+  const members = [displayName, 'Dana', 'דנה כהן'].map((name, i) => ({ userId: `${i}`, displayName: name }));
+  deliver(
+    { type: 'group-list', groups: [{ id: 'g', name: 'Boat', members }] },
+    {
+      type: 'conversation-list',
+      conversations: [{ kind: 'group', id: 'g', lastActivityTs: 1, lastMessage }],
+    },
+  );
+  const word = start.split(' ').at(-1)!;
+  const shown = page.getByText(word);
+  await expect.element(shown).toBeVisible();
+  const line = shown.element();
+  const at = line.textContent.indexOf(word);
+  const letters = document.createRange();
+  letters.setStart(line.firstChild!, at);
+  letters.setEnd(line.firstChild!, at + word.length);
+  const [seen, box] = [letters.getBoundingClientRect(), line.getBoundingClientRect()];
+  expect(seen.left).toBeGreaterThanOrEqual(box.left);
+  expect(seen.right).toBeLessThanOrEqual(box.right);
+});
+
 test("a new message is offered to friends who aren't blocked, those online first while presence is known", async () => {
   const { deliver, sockets, clock, log } = await setUp();
   const cat = friend('cat', 'Cat');

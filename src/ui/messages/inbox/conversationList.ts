@@ -4,7 +4,7 @@ import { compareText } from '../../../platform/locale';
 import { type CallEvent, callRowView } from '../../../vocabulary/callRows';
 import type { ChatMessage } from '../../../vocabulary/chat/messages';
 import { type PendingRows, type PendingSend, pendingRowStatus } from '../../../vocabulary/chat/pendingRows';
-import { dmRowPreview, groupRowPreview, previewKindOf, previewLine } from '../../../vocabulary/chat/previews';
+import { dmRowPreview, groupRowPreview, previewKindOf, rowPreview } from '../../../vocabulary/chat/previews';
 import { groupLabel } from '../../../vocabulary/people/names';
 import type { ConversationSummary, Friend, Group } from '../../../vocabulary/people/people';
 
@@ -106,7 +106,7 @@ function secretPreview(messages: readonly SecretMessage[] | undefined, selfId: s
     ({ body, secretRow }) => secretRow.state === 'ok' && secretRow.kind !== 'control' && body.trim() !== '',
   );
   if (!shown) return SECRET_PREVIEW;
-  return previewLine(shown.body, 'text', shown.fromUserId === selfId ? 'You' : undefined);
+  return rowPreview(shown.body, 'text', shown.fromUserId === selfId ? 'You' : undefined);
 }
 
 /** The last message that the server has neither stored nor refused yet. */
@@ -118,7 +118,7 @@ const withWaiting = (row: ConversationRow, { body, queuedAt }: PendingSend): Con
   ...row,
   lastTs: Math.max(row.lastTs, queuedAt),
   // Without a text, it can only have been sent for its attachments.
-  preview: row.live ? row.preview : previewLine(body, previewKindOf(body, true), 'You'),
+  preview: row.live ? row.preview : rowPreview(body, previewKindOf(body, true), 'You'),
 });
 
 const listOf = (newest: ChatMessage | null | undefined) => (newest ? [newest] : undefined);
