@@ -7,7 +7,7 @@ const LETTERS = '\\u0590-\\u08ff\\ufb1d-\\ufdff\\ufe70-\\ufefc';
 const BETWEEN = ` \\p{Extended_Pictographic}\\p{Emoji_Modifier}\\p{Regional_Indicator}\\u200d\\ufe0f\\d'"’“”&.-`;
 const WORDS = `[${LETTERS}]+`;
 /** A Latin word within a right-to-left name. It begins with a capital; the app's own words after a name don't. */
-const LATIN_WORD = ` \\p{Lu}(?:\\p{L}|['’-]\\p{Lu})*`;
+const LATIN_WORD = ` \\p{Lu}(?:\\p{L}|['’-]\\p{Lu}|\\.?\\d)*`;
 /** A further name in brackets belongs to the one before it. */
 const IN_BRACKETS = `\\([${LETTERS}][${LETTERS}${BETWEEN}]*\\)`;
 /**
@@ -22,7 +22,8 @@ const SET_APART = new RegExp(
 const OF_LINE = new RegExp(`(?![${LETTERS}])\\p{L}|\\d:\\d|[·—–›•\\u2068]`, 'u');
 
 /** Whether the text is nothing but a name in Hebrew or Arabic, which keeps its own direction. */
-export const isNameFromTheRight = (text: string): boolean => readsFromTheRight(text) && !OF_LINE.test(text);
+export const isNameFromTheRight = (text: string): boolean =>
+  readsFromTheRight(text) && !OF_LINE.test(text.replace(SET_APART, ''));
 
 /**
  * Isolates the names in Hebrew or Arabic in a line of the app, so that they reorder neither the line nor the times and
