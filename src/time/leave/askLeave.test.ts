@@ -228,12 +228,12 @@ test('the only kind of leave is chosen, and one that is no longer offered has to
 test('the strip of days shows the hours and the leave of each', () => {
   const approved = askedLeave({
     state: 'approved',
-    days: [{ ...pricedDay('2026-03-05', '9-17', 240), taken: hours('9-13') }],
+    days: [{ ...pricedDay('2026-03-05', '9-17', 240), taken: hours('9-13') }, pricedDay('2026-03-06')],
   });
   const { ask, fill, desk } = start({ mine: [approved] });
   fill('2026-03-05', '2026-03-07');
   const told = ask.get().strip.map((day) => askStripDay(day, { startMinute: 780, endMinute: 1020 }));
-  expect(told.map(({ text }) => text)).toEqual(['8h · part on leave', '8h', '—']);
+  expect(told.map(({ text }) => text)).toEqual(['4h · part on leave', 'on leave', '—']);
   expect([told[0]?.blocked, askStripDay(ask.get().strip[0]!).blocked]).toEqual([false, true]);
   // The fields below would move with each reconnect otherwise.
   const { strip, preview } = ask.get();

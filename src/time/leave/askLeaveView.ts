@@ -4,7 +4,7 @@ import { hasPerm, PERM } from '../../vocabulary/community/permissions';
 import { type CalendarDay, laterDay } from '../../vocabulary/dates/calendar';
 import { calendarDayLabel } from '../../vocabulary/dates/timeLabels';
 import { timeAbility } from '../approvals/timeAbility';
-import { dayBlockMinutes } from '../hours/dayBlocks';
+import { dayBlockMinutes, subtractDayBlocks } from '../hours/dayBlocks';
 import { formatMinutes } from '../hours/durations';
 import { HOURS_OFFLINE } from '../hours/hoursEditorRules';
 import type { LeavePot, LeaveRequest, LeaveSpan } from '../records';
@@ -247,7 +247,7 @@ export type AskLeaveView = ReturnType<typeof askLeaveView>;
 /** The short text of one day in the strip of days. */
 export function askStripDay(day: LeaveStripDay, hours?: LeaveSpan | null) {
   const { blocks, leave, leaveCover, holiday } = day;
-  const minutes = blocks && dayBlockMinutes(blocks);
+  const minutes = blocks && dayBlockMinutes(subtractDayBlocks(blocks, leaveCover));
   let text = minutes === null ? 'no hours' : (holiday ?? '—');
   if (minutes) text = formatMinutes(minutes);
   if (leave) text = minutes ? `${text} · part on leave` : 'on leave';
