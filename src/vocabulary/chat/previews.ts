@@ -46,18 +46,18 @@ export const previewLine = (body: string, kind: string = 'text', author?: string
 
 /**
  * A preview for the list, where long texts are cut off. Its first word decides on which side it begins; the author and
- * the `names` that may be mentioned don't.
+ * the names of `members`, who may be mentioned, don't.
  */
 export function rowPreview(
   body: string,
   kind: string = 'text',
   author = '',
-  names: readonly string[] = [],
+  members: readonly { readonly displayName: string }[] = [],
 ): string {
   const line = withAuthor(previewBody(body, kind), kind, author);
   if (!readsFromTheRight(line)) return line;
   const text = line.slice(author.length);
-  const ownWords = names.reduce((rest, name) => rest.replaceAll(`@${name}`, ''), text);
+  const ownWords = members.reduce((rest, { displayName }) => rest.replaceAll(`@${displayName}`, ''), text);
   const isFromTheRight = readsFromTheRight(/\p{L}/u.exec(ownWords)?.[0] ?? '');
   return `${isFromTheRight ? '\u200f' : '\u200e'}\u2068${author}\u2069${text}`;
 }
@@ -105,6 +105,5 @@ export function groupRowPreview(
       ? 'You'
       : (group.members.find((m) => m.userId === fromUserId)?.displayName ?? friendName);
   const body = newest?.body ?? listedBody(shown);
-  const names = group.members.map((m) => m.displayName);
-  return rowPreview(body, newest ? previewKindOfMessage(newest) : shown.kind, author, names);
+  return rowPreview(body, newest ? previewKindOfMessage(newest) : shown.kind, author, group.members);
 }
