@@ -1,8 +1,7 @@
 import { spawnSync } from 'node:child_process';
 import { findChromium } from './chromium';
 
-// The fonts are for colour emoji and plain text: with others, the tests measure wrong sizes.
-const PACKAGES = ['chromium', 'fonts-noto-color-emoji', 'fonts-dejavu-core'];
+const PACKAGES = ['chromium', 'fonts-noto-color-emoji'];
 
 function install(): boolean {
   if (process.getuid?.() !== 0) return false;
