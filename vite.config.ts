@@ -14,6 +14,13 @@ import { retriedTests } from './scripts/retriedTests';
 const executablePath = findChromium();
 // For the browsers of the tests, which inherit it.
 process.env.FONTCONFIG_FILE ??= fileURLToPath(new URL('scripts/fonts.conf', import.meta.url));
+if (process.env.VITEST) {
+  // The browser tests need what React's production build lacks.
+  process.env.NODE_ENV = 'test';
+  // The tests expect dates as they are written in English. Node reads the first, Chromium the second.
+  process.env.LC_ALL = 'C.UTF-8';
+  process.env.LANGUAGE = 'en';
+}
 const extensions = ['.web.tsx', '.web.ts', '.web.mjs', '.web.js', '.tsx', '.ts', '.mjs', '.js', '.json'];
 
 /** A test in a real browser may fail by chance on a busy machine. CI retries it, and lists it at the end. */
@@ -69,6 +76,8 @@ export default defineConfig({
       },
       {
         extends: true,
+        // Vitest names its files by whole paths, in which Vite takes brackets for patterns, and then finds nothing.
+        optimizeDeps: { entries: ['{src,fuzz}/**/*.test.tsx'] },
         test: {
           name: 'browser',
           include: ['{src,fuzz}/**/*.test.tsx'],
@@ -97,7 +106,7 @@ export default defineConfig({
         extends: true,
         test: {
           name: 'flows',
-          include: ['flows/**/*.flow.ts'],
+          include: ['{flows,scripts}/**/*.flow.ts'],
           globalSetup: 'flows/builtApp.ts',
           retry,
           testTimeout: 180_000,

@@ -30,7 +30,7 @@ export async function buildApp(settings: NodeJS.ProcessEnv = {}): Promise<BuiltA
   await promisify(execFile)(
     process.execPath,
     [join(root, 'node_modules/vite/bin/vite.js'), 'build', '--outDir', built.dir, '--emptyOutDir'],
-    { cwd: root, env: { ...process.env, NODE_ENV: 'production', ...settings } },
+    { cwd: root, env: { ...process.env, NODE_ENV: 'production', VITEST: '', ...settings } },
   );
   return built;
 }

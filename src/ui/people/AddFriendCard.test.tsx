@@ -3,21 +3,11 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { buildLinkQrPayload } from '../../e2e/devices/linkQr';
+import { cameraThatSees } from '../../platform/doubles/cameraThatSees';
 import { friendLinkOf } from '../../vocabulary/people/friendLinks';
 import { AddFriendCard, type AddFriendCardProps } from './AddFriendCard';
 import { FriendQr } from './FriendQr';
 import { shareHandleText } from './friendTexts';
-
-/** What the mocked scanner reads; the camera has a test of its own. */
-const camera = vi.hoisted(() => ({ code: '' }));
-vi.mock('../device/useCameraAccess', () => ({
-  useCameraAccess: () => ({ access: 'granted', request: () => {}, fail: () => {} }),
-}));
-vi.mock('../device/qrCamera', () => ({
-  QrCamera: ({ onCode }: { onCode: (text: string) => void }) => (
-    <button type="button" aria-label="shutter" style={{ padding: 20 }} onClick={() => onCode(camera.code)} />
-  ),
-}));
 
 const field = page.getByRole('textbox', { name: 'Add a friend by their handle' });
 const add = page.getByRole('button', { name: 'Send friend request' });
@@ -47,9 +37,8 @@ async function open(more: Partial<AddFriendCardProps> = {}) {
 }
 
 async function scan(code: string) {
-  camera.code = code;
+  vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockResolvedValue(cameraThatSees(code));
   await page.getByRole('button', { name: 'Scan a friend code' }).click();
-  await page.getByRole('button', { name: 'shutter' }).click();
 }
 
 test("a typed handle is sent without outer blanks, but not an incomplete one or one's own", async () => {
