@@ -99,6 +99,34 @@ describe.each(backends)('files in %s', (_, backend) => {
   });
 });
 
+test('files are stored where the browser refuses to move them, as Chrome on Android did', async () => {
+  const name = `unmoved-${crypto.randomUUID()}`;
+  const refusal = new DOMException('Not allowed', 'NotAllowedError');
+  const handle = FileSystemFileHandle.prototype as unknown as { move(): Promise<void> };
+  const move = vi.spyOn(handle, 'move').mockRejectedValue(refusal);
+  const folder = createFolder(() => privateFiles(name));
+  await folder.write('notes', bytes('older and longer'));
+  await folder.write('notes', bytes('newer'));
+  await folder.move('notes', 'kept');
+
+  // Another tab clears away the unfinished file just after it was copied.
+  const remove = vi.spyOn(FileSystemDirectoryHandle.prototype, 'removeEntry');
+  remove.mockRejectedValueOnce(new DOMException('', 'NotFoundError'));
+  await folder.write('sent', bytes('x'));
+  await folder.delete('sent');
+
+  // The disk is full by the time of the copy.
+  const write = vi.spyOn(FileSystemWritableFileStream.prototype, 'write');
+  write.mockResolvedValueOnce().mockRejectedValueOnce(new DOMException('', 'QuotaExceededError'));
+  await expect(folder.write('half', bytes('x'))).rejects.toThrow();
+
+  for (const mock of [move, remove, write]) mock.mockRestore();
+  const again = createFolder(() => privateFiles(name));
+  await again.ready;
+  expect(again.names()).toEqual(['kept']);
+  expect(text(await again.read('kept'))).toBe('newer');
+});
+
 test('files can be written again after the browser has deleted their whole folder', async () => {
   const name = `deleted-${crypto.randomUUID()}`;
   const folder = createFolder(() => privateFiles(name));

@@ -286,6 +286,17 @@ export async function privateFiles(folder: string): Promise<FileBackend> {
     (await navigator.storage.getDirectory()).getDirectoryHandle(folder, { create: true });
   let directory = await enter();
   const onDisk = (name: string) => encodeURIComponent(name) + FINISHED;
+  const rename = (handle: FileSystemFileHandle, name: string) =>
+    (handle as MovableHandle).move(name).catch(async (error: Error) => {
+      if (error.name !== 'NotAllowedError') throw error;
+      // Chrome on Android refuses all moves before version 126.
+      const whole = await handle.getFile();
+      const copy = await (await directory.getFileHandle(name, { create: true })).createWritable();
+      await copy.write(whole);
+      await copy.close();
+      // Another tab may be clearing it away.
+      await directory.removeEntry(handle.name).catch(() => {});
+    });
   return {
     async list() {
       const found: Promise<readonly [string, FileStat]>[] = [];
@@ -305,7 +316,8 @@ export async function privateFiles(folder: string): Promise<FileBackend> {
             ]),
         );
       }
-      return Promise.all(found);
+      // An empty one is a copy that the app didn't finish.
+      return (await Promise.all(found)).filter(([, { size }]) => size > 0);
     },
     read: (name) => unlessGone(directory.getFileHandle(onDisk(name)).then((handle) => handle.getFile())),
     async open(name) {
@@ -327,7 +339,7 @@ export async function privateFiles(folder: string): Promise<FileBackend> {
           }),
         async close() {
           await stream.close();
-          await (handle as MovableHandle).move(onDisk(name));
+          await rename(handle, onDisk(name));
         },
         async abort() {
           await stream.abort().catch(() => {});
@@ -341,8 +353,7 @@ export async function privateFiles(folder: string): Promise<FileBackend> {
       await remove().catch(remove);
     },
     async move(from, to) {
-      const handle = await directory.getFileHandle(onDisk(from));
-      await (handle as MovableHandle).move(onDisk(to));
+      await rename(await directory.getFileHandle(onDisk(from)), onDisk(to));
     },
   };
 }
