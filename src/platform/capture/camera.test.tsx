@@ -16,11 +16,21 @@ const nextRecorder = () =>
 const nextPiece = (recorder: MediaRecorder) =>
   new Promise((come) => recorder.addEventListener('dataavailable', come, { once: true }));
 
+/** Few if the picture is empty. */
+const shades = async (picture: Blob) =>
+  new Set(await (await pictures.draw(picture, { w: 16, h: 9 })).pixels()).size;
+
 test('the camera takes a picture, and a video that can be looked at', async () => {
   const camera = await openCamera('back');
   const { picture, w, h } = await camera.takePicture();
   expect(picture.size).toBeGreaterThan(0);
   expect(Math.min(w, h)).toBeGreaterThan(0);
+  // As in Firefox.
+  vi.stubGlobal('ImageCapture', undefined);
+  const frame = await camera.takePicture();
+  vi.unstubAllGlobals();
+  expect(frame).toMatchObject({ w, h });
+  expect(await shades(frame.picture)).toBeGreaterThan(2);
 
   const onProgress = vi.fn();
   const recording = await camera.record({ sound: true, maxBytes: 64_000_000, onProgress });
@@ -29,11 +39,9 @@ test('the camera takes a picture, and a video that can be looked at', async () =
   const video = await recording.video;
   const facts = await videos.look(video);
   expect(facts).toMatchObject({ w: recording.w, h: recording.h });
-  const size = { w: 16, h: 9 };
   // As when the browser doesn't have the picture yet.
   vi.spyOn(OffscreenCanvasRenderingContext2D.prototype, 'drawImage').mockImplementationOnce(() => {});
-  const poster = await pictures.draw(await videos.poster(video, size), size);
-  expect(new Set(await poster.pixels()).size).toBeGreaterThan(2);
+  expect(await shades(await videos.poster(video, { w: 16, h: 9 }))).toBeGreaterThan(2);
   camera.close();
   expect(camera.stream.getTracks().every((track) => track.readyState === 'ended')).toBe(true);
 });

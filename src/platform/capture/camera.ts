@@ -53,6 +53,16 @@ const endTracks = (stream: MediaStream) => {
   for (const track of stream.getTracks()) track.stop();
 };
 
+/** For Firefox, which has no `ImageCapture`: a frame of the live picture. */
+async function frameOf(stream: MediaStream): Promise<Blob> {
+  const player = document.createElement('video');
+  player.srcObject = stream;
+  await player.play();
+  const canvas = new OffscreenCanvas(player.videoWidth, player.videoHeight);
+  canvas.getContext('2d')!.drawImage(player, 0, 0);
+  return canvas.convertToBlob({ type: 'image/jpeg' });
+}
+
 async function record(picture: MediaStream, options: RecordOptions): Promise<Recording> {
   const { sound, maxBytes, onProgress, onTurned } = options;
   const microphone = sound ? await navigator.mediaDevices.getUserMedia({ audio: true }) : new MediaStream();
@@ -122,14 +132,17 @@ export async function openCamera(lens: Lens): Promise<Camera> {
   return {
     stream,
     async takePicture() {
-      const picture = await new ImageCapture(track).takePhoto();
+      const picture = await (typeof ImageCapture === 'undefined'
+        ? frameOf(stream)
+        : new ImageCapture(track).takePhoto());
       return { picture, ...(await pictures.sizeOf(picture)) };
     },
     async record(options) {
       recording = await record(stream, options);
       return recording;
     },
-    hasLight: (track.getCapabilities() as { torch?: boolean }).torch === true,
+    // Firefox tells this from version 132 on.
+    hasLight: (track.getCapabilities?.() as { torch?: boolean } | undefined)?.torch === true,
     light: (on) =>
       void track
         .applyConstraints({ advanced: [{ torch: on } as MediaTrackConstraintSet] })
