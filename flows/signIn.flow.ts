@@ -63,26 +63,15 @@ test('a new person signs up, verifies, is asked for permissions once and stays s
   expect(await page.getByText('Dora').count()).toBe(0);
 });
 
-test.for([
-  ['doesn’t know a method', () => Reflect.deleteProperty(Array.prototype, 'toSorted')],
-  [
-    'can’t look behind in a regular expression',
-    () => {
-      globalThis.RegExp = new Proxy(RegExp, {
-        construct(type, [pattern, flags]) {
-          if (/\(\?<[=!]/.test(pattern)) throw new SyntaxError('Invalid regular expression');
-          return new type(pattern, flags);
-        },
-      });
-    },
-  ],
-] as const)(
-  'a browser that %s is told to be too old, instead of loading the app again and again',
-  async ([, beforeApp], { flow }) => {
-    const page = await flow.phone({ expected: [/./], beforeApp });
-    await shown(page, 'This browser is too old for Rozerivu. Update it, or use another one.').waitFor();
-  },
-);
+test('a browser in which parts of the app would fail is told to be too old', async ({ flow }) => {
+  const beforeApp = () => {
+    CSS.supports = () => false;
+  };
+  const page = await flow.phone({ expected: [/./], beforeApp });
+  await shown(page, 'This browser is too old for Rozerivu. Update it, or use another one.').waitFor();
+  // The app doesn't run behind the message, where it would ring.
+  expect(await page.evaluate(() => 'System' in globalThis)).toBe(false);
+});
 
 test('a browser that may store nothing says so, instead of naming another window', async ({ flow }) => {
   const beforeApp = () => {

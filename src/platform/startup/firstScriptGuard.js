@@ -1,11 +1,6 @@
 // Part of the built page itself. While a host is being updated, the app's first script may be missing or incomplete, or
 // the host's page may come in its place: then the page loads again until the script is there.
 addEventListener('load', async () => {
-  // Loading again doesn't help a browser that lacks or refuses what the scripts use.
-  const hindrance = isTooOld()
-    ? 'This browser is too old for Rozerivu. Update it, or use another one.'
-    : isStorageRefused() &&
-      'This browser doesn’t let Rozerivu store anything. Allow it in the browser’s settings, then load this page again.';
   if (hindrance) {
     document.body.textContent = hindrance;
     document.body.style.cssText = 'padding: 32px; color: #e7eaf3; font: 18px sans-serif';
@@ -21,16 +16,17 @@ addEventListener('load', async () => {
   location.reload();
 });
 
-/** Checks for the newest of what the scripts use. */
+// Loading again doesn't help a browser that lacks or refuses what the scripts use.
+const hindrance = isTooOld()
+  ? 'This browser is too old for Rozerivu. Update it, or use another one.'
+  : isStorageRefused() &&
+    'This browser doesn’t let Rozerivu store anything. Allow it in the browser’s settings, then load this page again.';
+// Behind this message, the app would ring for calls. A script that has left its page doesn't start.
+if (hindrance) new Document().adoptNode(document.querySelector('script[src]'));
+
+/** True before Chrome 119, Firefox 128 and Safari 16.4, which were the first to know this way of naming a color. */
 function isTooOld() {
-  // Safari knows this from 16.4 on. Not a literal, or an older one couldn't read this script either.
-  const lookbehind = '(?<=a)';
-  try {
-    new RegExp(lookbehind);
-    return !('toSorted' in []);
-  } catch {
-    return true;
-  }
+  return !CSS.supports('color', 'lab(from red l a b)');
 }
 
 /** Then the browser refuses databases and locks as well. */
