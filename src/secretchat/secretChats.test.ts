@@ -279,6 +279,24 @@ test.each([
   },
 );
 
+test('a restored phone warns of a friend who started fresh, even if its line stalls at once', async () => {
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  const cleo = await people.settled('Cleo');
+  void ada.chats.sending.send(cleo.id, 'hello');
+  await allRead(['hello'], [cleo, ada.id]);
+  void ada.chats.sending.send(ben.id, 'keep this');
+  await allRead(['keep this'], [ben, ada.id], [ada, ben.id]);
+  await startOver(ben);
+  const empty = await startFromKey(ada);
+  people.lies.holdBack('dm-history');
+  await people.clock.advance(20_000);
+  people.lies.behave();
+  people.lies.release();
+  empty.chats.threads.open(ben.id);
+  await people.until('it knows Ben', () => empty.identity.state.contacts.get(ben.id)?.pin);
+  expect(empty.chats.sendBlock(ben.id)).toBe('peer-changed');
+});
+
 test('a restored phone shows no warning at own messages to an identity that a friend had before', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   void ada.chats.sending.send(ben.id, 'to the old phone');

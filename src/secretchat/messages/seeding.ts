@@ -72,9 +72,11 @@ export class Seeding {
     const hk = await vault.hkContext(userId).catch(() => null);
     const isOpen = () => core.sync.isLive(login) && core.now() < seed.until;
     try {
-      for (const { id } of core.state.threads) {
+      const ids = core.state.threads.map(({ id }) => id);
+      for (const id of ids) {
         if (!isOpen()) break;
-        await this.seedThread(account, id, seed, hk, isOpen);
+        // The line may only have stalled, so this one's turn comes again after the others.
+        if ((await this.seedThread(account, id, seed, hk, isOpen)) === 'unanswered') ids.push(id);
       }
     } finally {
       if (core.sync.isLive(login)) {
@@ -91,7 +93,7 @@ export class Seeding {
     seed: Seed,
     hk: HkContext | null,
     isOpen: () => boolean,
-  ): Promise<void> {
+  ): Promise<'unanswered' | undefined> {
     const { core } = this;
     const { sync, vault } = core;
     let cursor: { readonly before: number; readonly beforeId: string } | null = null;
@@ -106,7 +108,8 @@ export class Seeding {
       );
       sync.send({ type: 'dm-history-req', secret: true, withUserId: peerId, ...cursor });
       const page = await answer;
-      if (!page || !isOpen()) return;
+      if (!page) return 'unanswered';
+      if (!isOpen()) return;
       const rows = [...page.messages].sort((a, b) => b.ts - a.ts);
       for (const row of rows) {
         if (row.fromUserId !== userId || !isOpen()) continue;
