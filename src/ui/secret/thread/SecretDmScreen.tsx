@@ -69,7 +69,8 @@ function OpenSecretDm(props: SecretDmScreenProps) {
   const waiting = useConnectionWait();
   const [sheet, setSheet] = useState<'about' | 'info' | 'compare' | null>(null);
   const isBlocked = blocksComposer(block);
-  useAwaitedIdentity(block === 'no-peer-identity', () => void identity.controller.contacts.fetch(userId));
+  const isUnknown = block === 'no-peer-identity' || block === 'peer-loading';
+  useAwaitedIdentity(isUnknown, () => void identity.controller.contacts.fetch(userId));
   const ownKeys = certifiedView(identity.state.vault)?.aikPub;
   const acceptKeys = () =>
     ownKeys &&
@@ -167,7 +168,10 @@ function OpenSecretDm(props: SecretDmScreenProps) {
   );
 }
 
-/** The server doesn't tell when the friend has set up secret chats, so the screen asks at intervals. */
+/**
+ * The server doesn't tell when the friend has set up secret chats, and may have answered too late, so the screen asks at
+ * intervals.
+ */
 function useAwaitedIdentity(isMissing: boolean, ask: () => void): void {
   const latest = useLatest(ask);
   const [wasMissing] = useState(isMissing);
