@@ -14,6 +14,7 @@ const attachments = [{ mediaId: 'x' } as Attachment];
 const summary = { body: ' hi ', fromUserId: 'me' };
 /** Whole, it hides nothing; cut off, it may be a spoiler. */
 const either = `a || ${'b'.repeat(135)}`;
+const mixed = `ה-frontend ב-production נפל, ${'x'.repeat(60)}`;
 
 it('cuts a body after trimming, never through a character, and gives no spoiler away', () => {
   expect(previewBody('He is ||the gardener|| after all')).toBe('He is [spoiler] after all');
@@ -42,6 +43,16 @@ describe('a group is described', () => {
     ['with someone who left', line([message({ body: 'x', fromUserId: 'bob' })]), 'Someone: x'],
     ['by its summary', line([], summary), 'You: hi'],
     ['without a spoiler that was cut', line([], { ...summary, body: either }), 'You: a [spoiler]'],
+    [
+      'from the side of its first letter, if it is short',
+      line([message({ body: 'OK שלום' })]),
+      '\u200e\u2068Ann\u2069: OK שלום',
+    ],
+    [
+      'from the side of its first letter, if it is long and mixed',
+      line([message({ body: mixed })]),
+      `\u200f\u2068Ann\u2069: ${mixed}`,
+    ],
     ['by its size', line([]), '1 member'],
   ])('%s', (_, actual, expected) => {
     expect(actual).toBe(expected);

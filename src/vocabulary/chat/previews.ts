@@ -44,9 +44,13 @@ function withAuthor(text: string, kind: string, author?: string): string {
 export const previewLine = (body: string, kind: string = 'text', author?: string): string =>
   withAuthor(withinLine(previewBody(body, kind)), kind, author);
 
+/** About as many characters fit in a line of the list. */
+const SHOWN_LEN = 36;
+
 /**
- * A preview for the list, where long texts are cut off. Its first word decides on which side it begins; the author and
- * the names of `members`, who may be mentioned, don't.
+ * A preview for the list. It begins on the side of its first letter. A long one is cut off, and would show its end if
+ * it went on in the other script, as Hebrew after an "OK": then that one decides. The author and the names of `members`,
+ * who may be mentioned, don't count.
  */
 export function rowPreview(
   body: string,
@@ -58,7 +62,10 @@ export function rowPreview(
   if (!readsFromTheRight(line)) return line;
   const text = line.slice(author.length);
   const ownWords = members.reduce((rest, { displayName }) => rest.replaceAll(`@${displayName}`, ''), text);
-  const isFromTheRight = readsFromTheRight(/\p{L}/u.exec(ownWords)?.[0] ?? '');
+  const beforeCut = line.length < SHOWN_LEN ? '' : ownWords.slice(SHOWN_LEN / 2, SHOWN_LEN);
+  const sides = new Set(beforeCut.match(/\p{L}/gu)?.map(readsFromTheRight));
+  const isFromTheRight =
+    sides.size === 1 ? sides.has(true) : readsFromTheRight(/\p{L}/u.exec(ownWords)?.[0] ?? '');
   return `${isFromTheRight ? '\u200f' : '\u200e'}\u2068${author}\u2069${text}`;
 }
 

@@ -105,6 +105,8 @@ test.each([
   ['דנה', 'Hello', ' everybody'],
   ['Ben', '@Dana שלום', ' לכולם'],
   ['Ben', '@דנה כהן hello', ' everybody'],
+  ['דנה', 'OK שלום', ' לכולם'],
+  ['Ben', 'דנה hello', ' everybody'],
 ])('a long text that %s begins with “%s” is cut off at its end', async (displayName, start, more) => {
   const { deliver } = await setUp();
   const lastMessage = { fromUserId: '0', body: start + more.repeat(30) };
