@@ -76,6 +76,7 @@ test('right-to-left names don’t reorder the app’s own lines, and people’s 
       </Text>
       <Text>{`Room ${dana} לוי 13:30`}</Text>
       <Text>{`Room ${dana} Q4 13:30`}</Text>
+      <Text>{`Room ${dana} R&D/QA 13:30`}</Text>
       <Text>{`${dana} (${noor}) ${dana} added ${dana} (${noor}) 2`}</Text>
       <Text>
         {`${dana} (${noor}) 2`} added {3} of {12}
@@ -86,6 +87,7 @@ test('right-to-left names don’t reorder the app’s own lines, and people’s 
       <Text>{`${dana} Cohen לוי added ${noor} O’Neil’s room. Ben left`}</Text>
       <Text>{`${dana} Cohen לוי`}</Text>
       <Text>{`${dana} V2.1 (7)`}</Text>
+      <Text>{`${dana} R&D`}</Text>
       <WrittenText>{`${dana} 13:30 office`}</WrittenText>
       <Text>{previewLine(`${dana} Ben ${noor} 13:30`, 'text', 'You')}</Text>
     </View>,
@@ -97,6 +99,7 @@ test('right-to-left names don’t reorder the app’s own lines, and people’s 
     `${noor} at 13:30 or ${dana} at 17:30`,
     `Room לוי ${dana} 13:30`,
     `Room Q4 ${dana} 13:30`,
+    `Room R D QA ${dana} 13:30`,
     `${dana} ${noor} ${dana} added 2 ${noor} ${dana}`,
     `2 ${noor} ${dana} added 3 of 12`,
     `לוי ${dana}`,
@@ -105,6 +108,7 @@ test('right-to-left names don’t reorder the app’s own lines, and people’s 
     `לוי Cohen ${dana} added O Neil ${noor} s room Ben left`,
     `לוי Cohen ${dana}`,
     `V2 1 7 ${dana}`,
+    `R D ${dana}`,
     `office 13:30 ${dana}`,
     `You: 13:30 ${noor} Ben ${dana}`,
   ]);

@@ -7,7 +7,7 @@ const LETTERS = '\\u0590-\\u08ff\\ufb1d-\\ufdff\\ufe70-\\ufefc';
 const BETWEEN = ` \\p{Extended_Pictographic}\\p{Emoji_Modifier}\\p{Regional_Indicator}\\u200d\\ufe0f\\d'"’“”&.-`;
 const WORDS = `[${LETTERS}]+`;
 /** A Latin word within a right-to-left name. It begins with a capital; the app's own words after a name don't. */
-const LATIN_WORD = ` \\p{Lu}(?:\\p{L}|['’-]\\p{Lu}|\\.?\\d)*`;
+const LATIN_WORD = ` \\p{Lu}(?:\\.?[\\p{L}\\d]|['’&/-]\\p{Lu})*`;
 /** A further name in brackets belongs to the one before it. */
 const IN_BRACKETS = `\\([${LETTERS}][${LETTERS}${BETWEEN}]*\\)`;
 /**
@@ -33,3 +33,7 @@ export const inWordOrder = (line: string): string =>
   readsFromTheRight(line)
     ? line.replace(SET_APART, (part) => (part.startsWith('\u2068') ? part : withinLine(part)))
     : line;
+
+/** The name of a conversation, which may be a list of names, for use in a line of the app. */
+export const nameWithinLine = (name: string): string =>
+  isNameFromTheRight(name) ? withinLine(name) : inWordOrder(name);

@@ -14,6 +14,7 @@ import type {
 } from '../../vocabulary/community/communities';
 import { botActsInChannel, hasPerm, PERM, resolveMask } from '../../vocabulary/community/permissions';
 import type { ProfileTarget } from '../../vocabulary/people/people';
+import { nameWithinLine } from '../../vocabulary/wordOrder';
 import { roomPeople } from '../messages/conversations/roomPeople';
 import { textCapOf } from '../messages/conversations/textCap';
 import { type SlashEntry, slashEntriesForChannel } from '../thread/composer/slashCommands';
@@ -93,7 +94,7 @@ export function channelConversation(given: Readable<ChannelSurroundings>): Conve
         return may(PERM.ATTACH_FILES);
       },
       get placeholder() {
-        return `Message #${name()}`;
+        return `Message #${nameWithinLine(name())}`;
       },
       get textCap() {
         return textCapOf(gateway);

@@ -9,6 +9,7 @@ import type { CallEvent } from '../../../vocabulary/callRows';
 import { refOf } from '../../../vocabulary/chat/places';
 import { dmReceiptLabel, dmSeenMarkerId } from '../../../vocabulary/chat/receipts';
 import type { Friend } from '../../../vocabulary/people/people';
+import { nameWithinLine } from '../../../vocabulary/wordOrder';
 import type {
   Conversation,
   ConversationMedia,
@@ -131,7 +132,7 @@ export function dmConversation(given: Readable<DmSurroundings>): Conversation {
       canPost: true,
       canAttach: true,
       get placeholder() {
-        return `Message ${name()}`;
+        return `Message ${nameWithinLine(name())}`;
       },
       get textCap() {
         return textCapOf(gateway);

@@ -5,6 +5,7 @@ import { subscribeToAll } from '../../../state/subscribeToAll';
 import { refOf } from '../../../vocabulary/chat/places';
 import { groupLabel } from '../../../vocabulary/people/names';
 import type { Group, ProfileTarget } from '../../../vocabulary/people/people';
+import { nameWithinLine } from '../../../vocabulary/wordOrder';
 import type { Conversation, ConversationMedia, MessageOperations } from '../../thread/conversation';
 import { roomPeople } from './roomPeople';
 import { textCapOf } from './textCap';
@@ -51,7 +52,7 @@ export function groupConversation(given: Readable<GroupSurroundings>): Conversat
       canPost: true,
       canAttach: true,
       get placeholder() {
-        return `Message ${title()}`;
+        return `Message ${nameWithinLine(title())}`;
       },
       get textCap() {
         return textCapOf(gateway);
