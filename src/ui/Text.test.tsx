@@ -2,13 +2,26 @@ import { View } from 'react-native';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { cdp, page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import { translate } from '../platform/doubles/translate';
 import { previewLine } from '../vocabulary/chat/previews';
-import { emojiChildren, Text, WrittenText } from './Text';
+import { Text, WrittenText } from './Text';
 
-test('leaves children without emoji as they are', () => {
-  const list = ['It’s ', 7, <Text key="b">bold</Text>, ' o’clock'];
-  expect(emojiChildren(list)).toBe(list);
-  expect(emojiChildren('plain')).toBe('plain');
+test('on a page that the browser translates, texts still change and go', async () => {
+  const { container, rerender } = await render(<Text>🎉 first</Text>);
+  const bold = <Text key="b">bold</Text>;
+  for (const [children, shown] of [
+    ['👍 second', '👍 second'],
+    [[9, ' days'], '9 days'],
+    [[8, ' days'], '8 days'],
+    [[7, ' days ', bold], '7 days bold'],
+    [[8, ' days ', bold], '8 days bold'],
+    [[false, bold], 'bold'],
+    ['plain', 'plain'],
+  ] as const) {
+    translate(container);
+    await rerender(<Text>{children}</Text>);
+    expect(container.textContent).toBe(shown);
+  }
 });
 
 test('draws emoji in the colour font and other text in the surrounding font', async () => {
@@ -19,9 +32,9 @@ test('draws emoji in the colour font and other text in the surrounding font', as
   );
   const text = container.firstElementChild as HTMLElement;
   expect(text.textContent).toBe('Hi \u{1F44B}\u{1F3FD} there 3');
-  const emoji = [...text.children].map((child) => [child.textContent, getComputedStyle(child).fontFamily]);
-  expect(emoji).toEqual([['\u{1F44B}\u{1F3FD}', 'NotoColorEmoji']]);
-  expect(getComputedStyle(text.children[0]!).fontSize).toBe('30px');
+  const emoji = [...text.children].filter((piece) => getComputedStyle(piece).fontFamily === 'NotoColorEmoji');
+  expect(emoji.map((piece) => piece.textContent)).toEqual(['\u{1F44B}\u{1F3FD}']);
+  expect(getComputedStyle(emoji[0]!).fontSize).toBe('30px');
   expect([...document.fonts].some((font) => font.family.includes('NotoColorEmoji'))).toBe(true);
 });
 

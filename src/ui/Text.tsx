@@ -1,4 +1,4 @@
-import type { ReactNode, Ref } from 'react';
+import { Children, isValidElement, type ReactNode, type Ref } from 'react';
 import { Text as PlatformText, type TextProps as PlatformTextProps } from 'react-native';
 import { readsFromTheRight } from '../vocabulary/text';
 import { inWordOrder, isNameFromTheRight } from '../vocabulary/wordOrder';
@@ -10,35 +10,25 @@ export type TextProps = PlatformTextProps & { ref?: Ref<PlatformText> };
 /** Sets only the font: size, colour and line height come from the surrounding text. */
 const EMOJI_TEXT_STYLE = { fontFamily: 'NotoColorEmoji' } as const;
 
-function withRuns(text: string, place: string): ReactNode {
-  const runs = splitEmojiRuns(text);
-  if (runs.length === 1 && !runs[0]!.emoji) return text;
-  return runs.map((run, i) =>
-    run.emoji ? (
-      // biome-ignore lint/suspicious/noArrayIndexKey: a run is known by its place alone
-      <PlatformText key={`${place}e${i}`} style={EMOJI_TEXT_STYLE}>
-        {run.text}
-      </PlatformText>
-    ) : (
-      run.text
-    ),
-  );
-}
+const inPieces = (text: string): ReactNode =>
+  splitEmojiRuns(text).map((run, i) => (
+    // biome-ignore lint/suspicious/noArrayIndexKey: a run is known by its place alone
+    <PlatformText key={i} style={run.emoji && EMOJI_TEXT_STYLE}>
+      {run.text}
+    </PlatformText>
+  ));
 
-/** Puts emoji in the colour font. Returns the same value if there are none. */
-export function emojiChildren(children: ReactNode): ReactNode {
-  if (typeof children === 'string') return withRuns(children, 'r');
-  if (!Array.isArray(children)) return children;
-  let changed: ReactNode[] | null = null;
-  for (let i = 0; i < children.length; i++) {
-    const child: ReactNode = children[i];
-    if (typeof child !== 'string') continue;
-    const next = withRuns(child, `s${i}`);
-    if (next === child) continue;
-    changed ??= [...children];
-    changed[i] = next;
+/**
+ * Puts emoji in the colour font. Text beside elements gets an element of its own, and text alone becomes one string: when
+ * the browser translates the page, it replaces bare text, which React could then neither change nor remove.
+ */
+function emojiChildren(children: ReactNode): ReactNode {
+  const parts = Children.toArray(children);
+  if (parts.some(isValidElement)) {
+    return parts.map((part) => (isValidElement(part) ? part : inPieces(`${part}`)));
   }
-  return changed ?? children;
+  const text = parts.join('');
+  return splitEmojiRuns(text).some(({ emoji }) => emoji) ? inPieces(text) : text;
 }
 
 /** Arabic and Hebrew names and snippets start at the left edge too, like the lines around them. */

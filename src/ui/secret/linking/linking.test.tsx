@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import { translate } from '../../../platform/doubles/translate';
 import type { NewcomerRun } from '../../../secretchat/sync/syncState';
 import { callInFront } from '../../../state/stores/callInFront';
 import { APPROVABLE, CERTIFIED, createSecretIdentity, HAS_IDENTITY, Shown } from '../doubles/identity';
@@ -112,7 +113,9 @@ test('a person who has lost every other device is offered the recovery key and a
     { vault: APPROVABLE, status: HAS_IDENTITY, run },
     { restore: { kind: 'ok', stale: false }, 'ownDevices.startFresh': { ok: true, landsAt } },
   );
-  await render(<Shown of={secrets}>{(secret) => <SecretSetupCard identity={secret} />}</Shown>);
+  const { container } = await render(
+    <Shown of={secrets}>{(secret) => <SecretSetupCard identity={secret} />}</Shown>,
+  );
   await expect.element(page.getByText(/It waits 3 days, and any device/)).toBeVisible();
   await button('Restore with recovery key').click();
   await page.getByLabelText('Recovery key', { exact: true }).fill('ABCD');
@@ -124,7 +127,8 @@ test('a person who has lost every other device is offered the recovery key and a
   set({ status: { ...HAS_IDENTITY, pendingReset: { resetId: 'r', landsAt, mine: true } } });
   await expect.element(page.getByText(/^Your request to start fresh\. Takes effect in 3 days/)).toBeVisible();
   await expect.element(button('Start fresh…')).not.toBeInTheDocument();
-  // Another device stops it.
+  // Another device stops it, while the browser translates the page.
+  translate(container);
   set({ status: HAS_IDENTITY, notices: [{ notice: { kind: 'reset-cancelled' }, at: 1 }] });
   await expect.element(page.getByText(/^The request .* was cancelled\.$/)).toBeVisible();
   await expect.element(page.getByText(/^Requested/)).not.toBeInTheDocument();

@@ -63,7 +63,11 @@ test('invisible characters can’t make an address read backwards', async () => 
     <MessageMarkdown body={'\u202ehttps://a.example/\u202emoc [\u202ea.bc](https://x.example/)'} />,
   );
   for (const text of ['https://a.example/moc', 'a.bc', '(⚠ goes to x.example)']) {
-    const letters = page.getByText(text, { exact: true }).element().lastChild as Text;
+    const texts = document.createTreeWalker(
+      page.getByText(text, { exact: true }).element(),
+      NodeFilter.SHOW_TEXT,
+    );
+    const letters = texts.lastChild() as Text;
     const places = Array.from(letters.data.trim(), (_, at) => {
       const range = document.createRange();
       range.setStart(letters, at);

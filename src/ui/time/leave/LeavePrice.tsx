@@ -15,7 +15,7 @@ export function LeavePrice({ preview: { big, after } }: { readonly preview: AskL
       ))}
       {after && (
         <>
-          {' → '}
+          <Text>{' → '}</Text>
           <Text style={after.over && styles.over}>{after.text}</Text>
           {after.approx !== null && <Text style={styles.approx}>{`  ${after.approx}`}</Text>}
         </>

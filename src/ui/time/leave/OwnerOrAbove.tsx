@@ -17,6 +17,6 @@ export const OwnerOrAbove = ({ ownerName, what, does }: OwnerOrAboveProps) => (
         {text}
       </Text>
     ))}
-    {does}
+    <Text>{does}</Text>
   </>
 );
