@@ -46,11 +46,12 @@ test('picked pictures, videos and files arrive at a friend, in a group and in a 
   await pictures(ben).waitFor();
 });
 
-test('files of which the phone names another date later are sent, and the screen stays on meanwhile', async ({
+test('files of which the phone names another date later are sent, and the screen stays on only while they move', async ({
   flow,
   onTestFinished,
 }) => {
-  const [ada, ben] = [await flow.signedIn('ada'), await flow.signedIn('ben')];
+  const outage = { expected: [/WebSocket connection to .* failed/, /ERR_CONNECTION_REFUSED/] };
+  const [ada, ben] = [await flow.signedIn('ada', outage), await flow.signedIn('ben', outage)];
   const folder = await mkdtemp(join(tmpdir(), 'rozerivu-picked-'));
   onTestFinished(() => rm(folder, { recursive: true }));
   const names = ['Plan.txt', 'List.txt'];
@@ -71,9 +72,14 @@ test('files of which the phone names another date later are sent, and the screen
   await (await picker).setFiles(paths);
   for (const name of names) await button(ada, `Remove ${name}`).waitFor();
   for (const path of paths) await utimes(path, 0, 0);
-  await send(ada);
+  const wasKeptAwake = () => ada.evaluate(() => 'wasKeptAwake' in window);
+  await flow.outage(async () => {
+    await send(ada);
+    await button(ada, 'Cancel this upload').waitFor();
+    expect(await wasKeptAwake()).toBe(false);
+  });
   for (const name of names) await button(ben, `Download ${name}`).waitFor();
-  expect(await ada.evaluate(() => 'wasKeptAwake' in window)).toBe(true);
+  expect(await wasKeptAwake()).toBe(true);
 });
 
 test('the camera takes a photo by a tap and a video by a longer press, and both go out at once', async ({

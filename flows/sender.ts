@@ -9,6 +9,7 @@ import { createKeyHost } from '../src/media/doubles/keyHost';
 import { createFileIo } from '../src/media/file/fileIo';
 import { createUploads } from '../src/media/send/upload';
 import { mediaSends } from '../src/media/sends';
+import { TransferHolds } from '../src/media/service/transferHolds';
 import { createMediaStore } from '../src/media/store/mediaStore';
 import { createHeldCopies } from '../src/media/sync/heldCopies';
 import { createMediaSync } from '../src/media/sync/mediaSync';
@@ -88,7 +89,7 @@ export async function startSender(flow: Flow, displayName: string): Promise<Send
       deviceKeys: createKeyHost(),
       onMediaUnsent() {},
     });
-    uploads = createUploads({ sync: media.api, io, store });
+    uploads = createUploads({ sync: media.api, io, store, holds: new TransferHolds() });
     return { media };
   });
   const ticking = setInterval(() => void device.clock.advance(10), 10);

@@ -37,7 +37,7 @@ import { hasVideo, RunningSends } from './send/runningSends';
 import { SentRetentions } from './send/sentRetentions';
 import { directSends, mediaSends } from './sends';
 import { ServiceOwner } from './service/serviceOwner';
-import { TransferHolds } from './service/transferHolds';
+import { type Moving, TransferHolds } from './service/transferHolds';
 import { TransferService, type TransferWork } from './service/transferService';
 import { createMediaStore } from './store/mediaStore';
 import { createHeldCopies } from './sync/heldCopies';
@@ -80,18 +80,11 @@ export function createMedia(gateway: Gateway, hosts: MediaHosts) {
   const holds = new TransferHolds();
   const serviceOwner = new ServiceOwner();
   const workOf = derived(
-    (busy: boolean, video: boolean, sending: boolean, receiving: boolean): TransferWork => ({
-      sending: busy || sending,
-      sendingVideo: video,
-      receiving,
-    }),
+    (moving: Moving, sendingVideo: boolean): TransferWork => ({ ...moving, sendingVideo }),
   );
   const work: Readable<TransferWork> = {
-    get() {
-      const { sending, receiving } = holds.get();
-      return workOf(sends.isBusy.get(), hasVideo(sends.byKey.get()), sending, receiving);
-    },
-    subscribe: subscribeToAll(sends.isBusy, sends.byKey, holds),
+    get: () => workOf(holds.get(), hasVideo(sends.byKey.get())),
+    subscribe: subscribeToAll(sends.byKey, holds),
   };
   const transfers = new TransferService({
     ...hosts,
@@ -156,6 +149,7 @@ export function createMedia(gateway: Gateway, hosts: MediaHosts) {
     offers,
     retentions,
     running: sends,
+    holds,
     sync: sync.api,
     selfId: () => selfIdRef.current,
     defaultRetention: retention.get,
@@ -186,8 +180,8 @@ export function createMedia(gateway: Gateway, hosts: MediaHosts) {
       communityIcons: createCommunityIconSync(gateway),
     },
     isAtWork: () => {
-      const { sending, receiving } = work.get();
-      return sending || receiving || client.isAtWork();
+      const { sending, receiving } = holds.get();
+      return sends.isBusy.get() || sending || receiving || client.isAtWork();
     },
     restore: sending.restore,
     setAside() {

@@ -12,6 +12,7 @@ import type { NoticeBoard } from '../../state/stores/transientNotice';
 import { mediaTierApplies, type RetentionPick } from '../../vocabulary/files/retention';
 import type { MediaClient } from '../client/mediaClient';
 import type { MediaOffers } from '../client/offers';
+import type { TransferHolds } from '../service/transferHolds';
 import type { LocalMediaStore, MediaSyncApi, RelayFileIo } from '../types';
 import { type CarryMedia, createForwardMedia } from './forwardMedia';
 import { keepTrays } from './keptTrays';
@@ -33,6 +34,7 @@ export interface SendingHosts {
   readonly notices: Pick<NoticeBoard, 'showNotice'>;
   readonly drafts: DraftStore;
   readonly running: RunningSends;
+  readonly holds: TransferHolds;
   readonly retentions: SentRetentions;
   readonly io: RelayFileIo;
   readonly store: LocalMediaStore;
@@ -63,8 +65,8 @@ export interface Sending {
 }
 
 export function createSending(hosts: SendingHosts): Sending {
-  const { clock, drafts, running, retentions, io, store, sync, client, selfId, offers } = hosts;
-  const uploads = createUploads({ sync, io, store });
+  const { clock, drafts, running, holds, retentions, io, store, sync, client, selfId, offers } = hosts;
+  const uploads = createUploads({ sync, io, store, holds });
   const picking = createPicking({
     ...hosts,
     videos,
@@ -92,7 +94,11 @@ export function createSending(hosts: SendingHosts): Sending {
       selfId,
       sends: running,
       takes: offers,
-      fetch: client.ensure,
+      // Keeps the screen on, as the upload does that follows.
+      fetch(attachment, senderId) {
+        const release = holds.hold('send');
+        return client.ensure(attachment, senderId).finally(release);
+      },
       isTiered: (ref) => offers().tiers && mediaTierApplies(ref, offers().epochs),
       choice: hosts.defaultRetention,
     }),

@@ -4,6 +4,7 @@ import { createMemoryFolder } from '../../platform/doubles/files';
 import { createFakeTransfers } from '../../platform/doubles/transfers';
 import { preparedImage, preparedVideo } from '../doubles/prepared';
 import { createFileIo } from '../file/fileIo';
+import { TransferHolds } from '../service/transferHolds';
 import type { MediaGrant, UploadOutcome } from '../types';
 import { createUploads, type UploadJob } from './upload';
 
@@ -19,7 +20,9 @@ function start(answer: UploadOutcome | Promise<UploadOutcome>) {
   const names = new Map<string, string>();
   const put = vi.fn(async ({ mediaId }: { mediaId: string }, file: Blob) => void own.set(mediaId, file));
   const requestUpload = vi.fn(async () => answer);
+  const holds = new TransferHolds();
   const uploads = createUploads({
+    holds,
     io: createFileIo({ media: () => scratch, transfers, clock }),
     sync: { requestUpload, prepareChannelEpoch: async () => null },
     store: {
@@ -40,7 +43,7 @@ function start(answer: UploadOutcome | Promise<UploadOutcome>) {
       clock,
       uploads.upload({ ref: 'dm:ann', items: [preparedImage('a'), preparedVideo('b')], ...job }),
     );
-  return { transfers, own, names, put, requestUpload, upload, scratch };
+  return { transfers, holds, own, names, put, requestUpload, upload, scratch };
 }
 
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
@@ -75,6 +78,23 @@ test('the items of a message go up encrypted, one after another, and a copy stay
   expect([[...own.keys()], scratch.names()]).toEqual([['m0', 'm1'], []]);
   const heard = onProgress.mock.calls.flat();
   expect([heard.includes(0.5), heard.at(-1), [...heard].sort((a, b) => a - b)]).toEqual([true, 1, heard]);
+});
+
+test('an upload keeps the phone awake through a break of the line, but not while it waits for the server', async () => {
+  const { transfers, holds, requestUpload, upload } = start({ ok: true, grants: grants(1) });
+  const steps: string[] = [];
+  holds.subscribe(() => steps.push(holds.get().sending ? 'awake' : 'may sleep'));
+  requestUpload.mockImplementation(async () => {
+    steps.push('waits');
+    return { ok: true, grants: grants(1) };
+  });
+  const faults = [{ breaksAt: 50 }];
+  transfers.fault = () => {
+    steps.push('moves');
+    return faults.pop();
+  };
+  expect(await upload({ items: [preparedImage('a')] })).toMatchObject({ ok: true });
+  expect(steps).toEqual(['waits', 'awake', 'moves', 'moves', 'may sleep']);
 });
 
 test('a full disk keeps nobody from sending', async () => {

@@ -16,6 +16,7 @@ import { isDirectAttachment, type RetentionPick } from '../../vocabulary/files/r
 import { unlessAborted } from '../file/abortSignals';
 import { ciphertextTotalSize, DEFAULT_CHUNK_SIZE } from '../file/envelope';
 import { isExpired, isSuccess } from '../file/put';
+import type { TransferHolds } from '../service/transferHolds';
 import type {
   LocalMediaStore,
   MediaGrant,
@@ -32,6 +33,7 @@ export interface UploadHosts {
   readonly sync: Pick<MediaSyncApi, 'requestUpload' | 'prepareChannelEpoch'>;
   readonly io: Pick<RelayFileIo, 'encryptToFile' | 'putCipher'>;
   readonly store: Pick<LocalMediaStore, 'intake' | 'deleteOwnCopy' | 'forgetDirectNames'>;
+  readonly holds: TransferHolds;
 }
 
 export interface UploadJob extends WorkOptions {
@@ -104,7 +106,7 @@ export interface Uploads {
   discard(attachments: readonly Attachment[]): void;
 }
 
-export function createUploads({ sync, io, store }: UploadHosts): Uploads {
+export function createUploads({ sync, io, store, holds }: UploadHosts): Uploads {
   const discard = (attachments: readonly Attachment[]) => {
     for (const attachment of attachments) void store.deleteOwnCopy(attachment);
     store.forgetDirectNames(attachments.filter(isDirectAttachment).map(({ mediaId }) => mediaId));
@@ -170,6 +172,7 @@ export function createUploads({ sync, io, store }: UploadHosts): Uploads {
     const total = items.reduce((sum, { bytes }) => sum + bytes, 0);
     let done = 0;
     let reason: 'upload-failed' | 'no-room' = 'upload-failed';
+    let release: (() => void) | undefined;
     try {
       const granted = await request(job);
       if (!granted.ok) return granted.reason === 'refused' ? granted : { ok: false, reason: 'offline' };
@@ -178,6 +181,8 @@ export function createUploads({ sync, io, store }: UploadHosts): Uploads {
       const epochKey = epoch && (await unlessAborted(sync.prepareChannelEpoch(epoch), signal));
       if (epoch && !epochKey) return { ...REFUSED, refusal: { reason: 'channel-key' } };
 
+      // Keeps the screen on from here: until now, the message may have waited for the connection for hours.
+      release = holds.hold('send');
       // Loaded before the upload, which would be useless without this code.
       const { sendKeysFor } = await import('../../e2e/mediaKeys/sendKeys');
       const isDirect = tier === 'direct';
@@ -216,6 +221,8 @@ export function createUploads({ sync, io, store }: UploadHosts): Uploads {
     } catch (error) {
       if (!signal?.aborted) log.warn('[media] upload failed:', error);
       if (isDiskFull(error)) reason = 'no-room';
+    } finally {
+      release?.();
     }
     discard(attachments);
     return { ok: false, reason };
