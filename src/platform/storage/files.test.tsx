@@ -1,5 +1,5 @@
 import { describe, expect, test, vi } from 'vitest';
-import { createFolder, databaseFiles, type FileBackend, isDiskFull, privateFiles } from './files';
+import { createFolder, databaseFiles, type FileBackend, files, isDiskFull, privateFiles } from './files';
 
 const bytes = (text: string) => new TextEncoder().encode(text);
 const text = (data: Uint8Array | null) => data && new TextDecoder().decode(data);
@@ -134,6 +134,16 @@ test('files can be written again after the browser has deleted their whole folde
   await (await navigator.storage.getDirectory()).removeEntry(name, { recursive: true });
   await folder.write('b', bytes('after'));
   expect(await folder.read('b')).toEqual(bytes('after'));
+});
+
+test('files stay in one place when the private file system fails for a moment at the start', async () => {
+  const directory = vi.spyOn(navigator.storage, 'getDirectory');
+  directory.mockRejectedValueOnce(new DOMException('', 'InvalidStateError'));
+  await files.documents.write('notes', bytes('kept'));
+  directory.mockRestore();
+  const again = createFolder(() => privateFiles('documents'));
+  await again.ready;
+  expect(text(await again.read('notes'))).toBe('kept');
 });
 
 test('a full disk is known for one also when the browser just stops reading', async () => {

@@ -418,8 +418,11 @@ async function openHere(folder: string): Promise<FileBackend> {
     'createWritable' in FileSystemFileHandle.prototype &&
     'move' in FileSystemFileHandle.prototype;
   if (!hasPrivateFiles) return databaseFiles(folder);
-  // Private windows may offer the interface and then refuse to use it.
-  return privateFiles(folder).catch(() => databaseFiles(folder));
+  // After a fault of the disk, Chrome refuses once, and then has all files again. Private windows may offer the interface
+  // and always refuse to use it.
+  return privateFiles(folder)
+    .catch(() => privateFiles(folder))
+    .catch(() => databaseFiles(folder));
 }
 
 let documents: Folder | null = null;
