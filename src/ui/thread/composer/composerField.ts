@@ -53,7 +53,7 @@ export class ComposerField {
   /** Called by the field with its new text. */
   type = (reported: string): void => {
     const { echo, ...before } = this.store.get();
-    const stripped = stripSentEcho(echo, reported, this.clock.now());
+    const stripped = stripSentEcho(echo, before.text, reported, this.clock.now());
     this.put(stripped.text, at(caretAfter(before, stripped.text)), { echo: stripped.echo, forced: null });
     this.noteTyping();
   };

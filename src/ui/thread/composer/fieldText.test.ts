@@ -6,16 +6,28 @@ test('an emoji takes the place of the selection, wherever its ends lie', () => {
   expect(insertAtCaret('ab', { start: 9, end: -2 }, 'x')).toEqual({ text: 'x', caret: 1 });
 });
 
-test('if the keyboard still has the sent text, only what is new is added', () => {
-  const echo = { text: 'hello', base: 'draft ', at: 1000 };
-  expect(stripSentEcho(echo, 'hellox', 1600)).toEqual({ text: 'draft x', echo });
-  for (const [text, now] of [
-    ['hellox', 1601],
-    ['hello', 1000],
-    ['help me', 1000],
-  ] as const) {
-    expect(stripSentEcho(echo, text, now)).toEqual({ text, echo: null });
+test('while the keyboard still has the sent text or its last word, only what is new is added', () => {
+  const echo = { text: 'oh, hello', base: 'draft ', at: 1000 };
+  for (const reports of [
+    ['oh, hellox', 'oh, helloxy', 'oh, helloxyz'],
+    ['draft hellox', 'draft xhelloxy', 'draft xyhelloxyz'],
+    // Some scripts compose a letter in steps.
+    ['oh, hellow', 'oh, hellox', 'oh, helloxy', 'oh, helloxyz'],
+  ]) {
+    let now: ReturnType<typeof stripSentEcho> = { text: 'draft ', echo };
+    for (const text of reports) now = stripSentEcho(now.echo, now.text, text, 1600);
+    expect(now.text).toBe('draft xyz');
   }
+  for (const [text, now] of [
+    ['oh, hellox', 1601],
+    ['oh, hello', 1000],
+    ['draft hello', 1000],
+    ['draft helloes', 1000],
+  ] as const) {
+    expect(stripSentEcho(echo, 'draft ', text, now)).toEqual({ text, echo: null });
+  }
+  const picture = { text: '', base: '', at: 1000 };
+  expect(stripSentEcho(picture, 'ha', 'haha ', 1000).text).toBe('haha ');
 });
 
 test.each([

@@ -40,17 +40,22 @@ export interface SentEcho {
   readonly at: number;
 }
 
-/** Some keyboards report a keystroke together with the text that was just sent. This leaves only what is new. */
+/**
+ * Until the keyboard learns that the field was emptied, it may report what is typed together with the sent text, or with
+ * its last word, which Android's keyboards hold for corrections. This leaves only what is new. `before` is the text that
+ * the field held until then: more than one new character is a word that was inserted at once, and stays whole.
+ */
 export function stripSentEcho(
   echo: SentEcho | null,
+  before: string,
   text: string,
   now: number,
 ): { readonly text: string; readonly echo: SentEcho | null } {
-  const isEcho =
-    echo !== null &&
-    echo.text !== '' &&
-    now - echo.at <= SENT_ECHO_MS &&
-    text.length > echo.text.length &&
-    text.startsWith(echo.text);
-  return isEcho ? { text: echo.base + text.slice(echo.text.length), echo } : { text, echo: null };
+  if (!echo?.text || now - echo.at > SENT_ECHO_MS) return { text, echo: null };
+  const most = before.length - echo.base.length + 1;
+  const held = [echo.text, before + echo.text.trim().split(/\s/).at(-1)].find((part) => {
+    const typed = text.length - part.length;
+    return text.startsWith(part) && typed > 0 && typed <= most;
+  });
+  return held ? { text: echo.base + text.slice(held.length), echo } : { text, echo: null };
 }
