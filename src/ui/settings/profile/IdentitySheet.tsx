@@ -177,6 +177,8 @@ export function IdentitySheet(props: IdentitySheetProps) {
             setUnanswered(false);
           }}
           inputMode="numeric"
+          // Typed digits would mix with the old ones behind the caret.
+          selectTextOnFocus
           placeholder="0000"
           aria-label="Number"
           style={[styles.number, growsWithText, fieldsLocked && styles.dimmed]}

@@ -157,6 +157,14 @@ test('a new name is confirmed first, waits for the server and closes the sheet o
   expect(onClose).toHaveBeenCalledOnce();
 });
 
+test('a new number is typed in place of the old one', async () => {
+  await openIdentity();
+  await field('Number').click();
+  await expect.poll(() => getSelection()?.toString()).toBe('0042');
+  await userEvent.keyboard('1234');
+  await expect.element(field('Number')).toHaveValue('1234');
+});
+
 test('the number is shown in full at any text size', async () => {
   await openIdentity();
   const number = field('Number').element() as HTMLInputElement;
