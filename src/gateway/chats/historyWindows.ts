@@ -138,7 +138,9 @@ export class HistoryWindows {
   loadOlder(key: string, names: Names): void {
     const window = this.of(key);
     const oldest = window.now[0];
-    if (!oldest || !window.hasMore || this.isOpen(window.older)) return;
+    // Lists that don't fill the screen ask for more as they open. The newest page is requested first: it may be enough.
+    const isWanted = window.hasMore ?? window.names !== undefined;
+    if (!oldest || !isWanted || this.isOpen(window.older)) return;
     window.older = this.asked(oldest.ts);
     this.ask(window, names, { before: oldest.ts, beforeId: oldest.id });
   }
@@ -289,10 +291,14 @@ export class HistoryWindows {
     const { now: messages, hasMore, isParked: hasMoreNewer, cuts } = window;
     const context = { messages, hasMore, hasMoreNewer, cuts, isNews: this.isNews };
     const merged = mergeHistoryPage(context, page);
-    // A requested older page fits only while the window begins where it did.
+    // A requested older page fits until another page moves the start of the window. Deletions there leave no gap.
     const awaited = window.older?.value;
-    if (awaited === before || merged.messages[0]?.ts !== awaited) window.older = undefined;
-    this.put(window, merged.messages, { hasMore: merged.hasMore });
+    if (awaited === before || merged.messages[0]?.id !== messages[0]?.id) window.older = undefined;
+    // A page that is only read to see what was deleted meanwhile must not make the window longer at each reconnect.
+    const isCheck = window.isUnproven && before !== undefined && awaited === undefined;
+    const surplus = isCheck ? merged.messages.findIndex((m) => m.ts >= (messages[0]?.ts ?? 0)) : 0;
+    if (surplus > 0) this.put(window, merged.messages.slice(surplus), { hasMore: true });
+    else this.put(window, merged.messages, { hasMore: merged.hasMore });
     if (before === undefined) {
       window.cuts = [];
       this.show(window, { place: merged.hasMoreNewer ? 'past' : 'present' });

@@ -497,9 +497,12 @@ test('a list that was handed out never changes, and stays the same object until 
   expect(dms.api.unsent).toBe(before.unsent);
 });
 
-test('older pages are asked for one at a time, and only the awaited one is taken', async () => {
+test('older pages are asked for after the newest one, one at a time, and only the awaited one is taken', () => {
   const first = from('ann', 100);
-  history([first]);
+  dm(first);
+  ann.history.loadOlder();
+  expect(sent.filter((f) => f.before !== undefined)).toEqual([]);
+  ann.history.request();
   ann.history.loadOlder();
   ann.history.loadOlder();
   const asked = sent.filter((f) => f.before !== undefined);
@@ -600,6 +603,41 @@ describe('after a break', () => {
     expect(loaded()).toEqual([first.id, answer.id]);
     expect(ann.pins.records).toEqual([]);
     expect(sent.filter((f) => f.before !== undefined)).toHaveLength(1);
+  });
+
+  test.each([false, true])(
+    'looking for what was deleted meanwhile loads nothing older than before unless somebody scrolls there (%s)',
+    (isWanted) => {
+      const [older, first, second, news] = [5, 10, 20, 30].map((ts) => from('ann', ts));
+      ann.history.setActive(true);
+      history([first!, second!]);
+      again();
+      history([second!, news!]);
+      if (isWanted) ann.history.loadOlder();
+      history([older!, first!], { before: 20, hasMore: false });
+      expect(loaded()).toEqual([...(isWanted ? [older!.id] : []), first!.id, second!.id, news!.id]);
+      expect(ann.history.hasMore).toBe(!isWanted);
+    },
+  );
+
+  test('a jump to a message just above the loaded ones shows it', () => {
+    const [older, first] = [from('ann', 5), from('ann', 10)];
+    history([first]);
+    again();
+    ann.history.jumpTo?.(older.id);
+    history([older, first], { aroundId: older.id });
+    expect(loaded()).toEqual([older.id, first.id]);
+  });
+
+  test('whoever scrolls up gets the older messages though the oldest loaded one is deleted meanwhile', () => {
+    const [older, first, second] = [5, 10, 20].map((ts) => from('ann', ts));
+    history([first!, second!]);
+    again();
+    ann.history.loadOlder();
+    dms.handle({ type: 'dm-deleted', messageId: first!.id, withUserId: 'ann' });
+    history([second!]);
+    history([older!], { before: 10 });
+    expect(loaded()).toEqual([older!.id, second!.id]);
   });
 
   test('whoever reads in the past stays there, and a jump that was given up or came too late changes nothing', async () => {
