@@ -72,11 +72,10 @@ export class PendingSends {
   private readonly losses = new Map<string, number>();
   /** The nonces of stored messages, by message id: servers need not repeat them in the history. */
   private readonly echoed = new Map<string, string>();
-  private readonly stopSweep: Cancel;
+  /** Set while there are rows: a timer that always ran would wake the phone for nothing. */
+  private cancelSweep: Cancel | undefined;
 
-  constructor(private readonly options: PendingSendsOptions) {
-    this.stopSweep = options.clock.setTicker(DM_ACK_SWEEP_MS, () => this.sweep());
-  }
+  constructor(private readonly options: PendingSendsOptions) {}
 
   get rows(): PendingRows {
     return this.pending;
@@ -224,12 +223,12 @@ export class PendingSends {
     this.set(this.pending.size ? new Map() : this.pending);
   }
 
-  dispose(): void {
-    this.stopSweep();
+  stopSweep(): void {
+    this.cancelSweep?.();
+    this.cancelSweep = undefined;
   }
 
   private sweep(): void {
-    if (!this.pending.size) return;
     if (!this.options.isLive()) {
       this.liveSince = undefined;
       return;
@@ -335,6 +334,8 @@ export class PendingSends {
   private set(rows: PendingRows): void {
     if (rows === this.pending) return;
     this.pending = rows;
+    if (rows.size === 0) this.stopSweep();
+    else this.cancelSweep ??= this.options.clock.setTicker(DM_ACK_SWEEP_MS, () => this.sweep());
     this.options.signal.changed();
   }
 }

@@ -131,6 +131,8 @@ describe('a send', () => {
     expect(rows()).toEqual([]);
     expect(ann.history.messages).toHaveLength(1);
     expect(dms.api.unread.get('ann') ?? 0).toBe(0);
+    // A timer would wake the phone for nothing.
+    expect(clock.pending).toBe(0);
   });
 
   test('fails only after 15 seconds of live connection, when the history lacks it too', async () => {
@@ -150,6 +152,8 @@ describe('a send', () => {
     const { nonce } = rows()[0]!;
     ann.unsent.retry(nonce);
     expect([last()?.clientNonce, rows()]).toMatchObject([nonce, [{ nonce }]]);
+    await clock.advance(25_000);
+    expect(last()?.type).toBe('dm-history-req');
     dm(from(ME, 10, { clientNonce: nonce }));
     expect([rows(), line.kept.open]).toEqual([[], []]);
   });

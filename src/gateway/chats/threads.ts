@@ -511,7 +511,7 @@ export class Threads {
 
   dispose(): void {
     this.typingTimers.stopAll();
-    this.pending.dispose();
+    this.pending.stopSweep();
   }
 
   /** Takes a read mark from before the app ended. The server's first counts were made without it. */
