@@ -140,10 +140,13 @@ export function createGroupSync(options: GroupSyncOptions) {
     'conversation-list': ({ conversations }) =>
       threads.onList(conversations.filter((c) => c.kind === 'group')),
     'group-upsert'({ group }) {
-      const created = creating && !groups.has(group.id);
+      const isNew = !groups.has(group.id);
       groupsOf = null;
       groups.set(group.id, group);
-      if (!created) return;
+      if (!isNew) return;
+      // Others may have talked there before: the list of conversations shows their last message.
+      threads.windows.askNewest(group.id, names(group.id));
+      if (!creating) return;
       creating = false;
       options.onGroupCreated?.(group);
     },

@@ -1003,6 +1003,12 @@ describe('a group', () => {
     expect(onGroupCreated).toHaveBeenCalledTimes(1);
   });
 
+  test('that the person is added to is asked once for what was said before', () => {
+    sent.length = 0;
+    for (const id of ['g', 'theirs', 'theirs']) groups.handle({ type: 'group-upsert', group: group(id) });
+    expect(sent).toEqual([{ type: 'group-history-req', groupId: 'theirs' }]);
+  });
+
   test.each([
     ['with', { body: 'Hello', fromUserId: 'ann' }],
     ['without', undefined],
