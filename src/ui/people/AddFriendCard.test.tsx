@@ -1,6 +1,6 @@
 import decode from 'qr/decode.js';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
+import { cdp, page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { buildLinkQrPayload } from '../../e2e/devices/linkQr';
 import { cameraThatSees } from '../../platform/doubles/cameraThatSees';
@@ -131,6 +131,17 @@ test.each(['Kim Larsen#4410', `${'Zoë 🌊 Ærø '.repeat(3).trim()}#0001`])(
     expect(decode(context.getImageData(0, 0, width, height))).toBe(friendLinkOf(handle));
   },
 );
+
+test('a QR code stays dark on white in a dark contrast theme', async () => {
+  const phone = cdp() as unknown as { send(method: string, params: object): Promise<void> };
+  const theme = (...features: readonly { name: string; value: string }[]) =>
+    phone.send('Emulation.setEmulatedMedia', { features });
+  onTestFinished(() => theme());
+  await theme({ name: 'forced-colors', value: 'active' }, { name: 'prefers-color-scheme', value: 'dark' });
+  await render(<FriendQr handle="Kim#4410" who="Kim" />);
+  const card = page.getByRole('img').element().parentElement!;
+  expect(getComputedStyle(card).backgroundColor).toBe('rgb(255, 255, 255)');
+});
 
 test('with text at twice its size, the field has room to type and all buttons are visible', async () => {
   await page.viewport(206, 457);

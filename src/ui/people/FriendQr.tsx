@@ -5,7 +5,7 @@ import { createStyles } from '../createStyles';
 import { Path, Svg } from '../svg';
 import { Text } from '../Text';
 import { colors, radius, space, typeScale } from '../theme';
-import { encodeQr, QR_MODULE_FILL, sharpQrSize } from './qrCode';
+import { encodeQr, QR_MODULE_FILL, qrCard, sharpQrSize } from './qrCode';
 
 const ROOM = 168;
 
@@ -48,7 +48,7 @@ export const FriendQr = memo(function FriendQr({ handle, who }: FriendQrProps) {
 
 const styles = createStyles({
   row: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', gap: space.lg },
-  card: { flexShrink: 0, borderRadius: radius.md, overflow: 'hidden', backgroundColor: '#ffffff' },
+  card: { ...qrCard, flexShrink: 0, borderRadius: radius.md, overflow: 'hidden' },
   fallback: { width: ROOM, height: ROOM, padding: space.lg, alignItems: 'center', justifyContent: 'center' },
   fallbackText: { color: QR_MODULE_FILL, fontSize: typeScale.bodyLg, textAlign: 'center' },
   // Beside the code if there is room for words, else below it.

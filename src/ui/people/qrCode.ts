@@ -1,9 +1,12 @@
 import encode from 'qr';
+import type { ViewStyle } from 'react-native';
 
 /** The light border around a QR code, in modules. */
 const QR_QUIET_ZONE = 4;
 /** Colour of the dark modules. The light ones are the card's background. */
 export const QR_MODULE_FILL = '#141414';
+/** Stays white with forced colours, which leave the dark modules as they are. */
+export const qrCard = { backgroundColor: '#ffffff', forcedColorAdjust: 'none' } as ViewStyle;
 
 export interface EncodedQr {
   /** SVG path of all dark modules, one unit each. */

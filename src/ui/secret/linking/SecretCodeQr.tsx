@@ -1,7 +1,7 @@
 import { useMemo } from 'react';
 import { PixelRatio, View } from 'react-native';
 import { createStyles } from '../../createStyles';
-import { encodeQr, QR_MODULE_FILL, sharpQrSize } from '../../people/qrCode';
+import { encodeQr, QR_MODULE_FILL, qrCard, sharpQrSize } from '../../people/qrCode';
 import { Path, Svg } from '../../svg';
 import { radius, space } from '../../theme';
 
@@ -29,5 +29,5 @@ export function SecretCodeQr({ value, label, size }: SecretCodeQrProps) {
 }
 
 const styles = createStyles({
-  card: { alignSelf: 'center', padding: space.xs, borderRadius: radius.sm, backgroundColor: '#ffffff' },
+  card: { ...qrCard, alignSelf: 'center', padding: space.xs, borderRadius: radius.sm },
 });
