@@ -19,13 +19,7 @@ export function cameraThatSees(text: string): MediaStream {
     }
   };
   draw();
-  const timer = setInterval(draw, 50);
   const stream = canvas.captureStream(20);
-  stream.getVideoTracks()[0]!.stop = new Proxy(stream.getVideoTracks()[0]!.stop, {
-    apply: (stop, track) => {
-      clearInterval(timer);
-      stop.call(track);
-    },
-  });
+  const timer = setInterval(() => (stream.active ? draw() : clearInterval(timer)), 50);
   return stream;
 }
