@@ -2,7 +2,7 @@ import { Children, isValidElement, type ReactNode, type Ref } from 'react';
 import { Text as PlatformText, type TextProps as PlatformTextProps } from 'react-native';
 import { readsFromTheRight } from '../vocabulary/text';
 import { inWordOrder, isNameFromTheRight } from '../vocabulary/wordOrder';
-import { splitEmojiRuns } from './emoji/runs';
+import { type EmojiRun, splitEmojiRuns } from './emoji/runs';
 import './emoji/emojiFont';
 
 export type TextProps = PlatformTextProps & { ref?: Ref<PlatformText> };
@@ -10,8 +10,8 @@ export type TextProps = PlatformTextProps & { ref?: Ref<PlatformText> };
 /** Sets only the font: size, colour and line height come from the surrounding text. */
 const EMOJI_TEXT_STYLE = { fontFamily: 'NotoColorEmoji' } as const;
 
-const inPieces = (text: string): ReactNode =>
-  splitEmojiRuns(text).map((run, i) => (
+const inPieces = (runs: readonly EmojiRun[]): ReactNode =>
+  runs.map((run, i) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: a run is known by its place alone
     <PlatformText key={i} style={run.emoji && EMOJI_TEXT_STYLE}>
       {run.text}
@@ -25,10 +25,11 @@ const inPieces = (text: string): ReactNode =>
 function emojiChildren(children: ReactNode): ReactNode {
   const parts = Children.toArray(children);
   if (parts.some(isValidElement)) {
-    return parts.map((part) => (isValidElement(part) ? part : inPieces(`${part}`)));
+    return parts.map((part) => (isValidElement(part) ? part : inPieces(splitEmojiRuns(`${part}`))));
   }
   const text = parts.join('');
-  return splitEmojiRuns(text).some(({ emoji }) => emoji) ? inPieces(text) : text;
+  const runs = splitEmojiRuns(text);
+  return runs.some(({ emoji }) => emoji) ? inPieces(runs) : text;
 }
 
 /** Arabic and Hebrew names and snippets start at the left edge too, like the lines around them. */

@@ -1,7 +1,7 @@
 // Finds the emoji in running text. Kept small and fast: every text of the app goes through it.
 import { KEYCAP_STARTER_CODES, STARTER_RANGES } from './generated/starters';
 
-type EmojiRun = { readonly emoji: boolean; readonly text: string };
+export type EmojiRun = { readonly emoji: boolean; readonly text: string };
 export type JumboTier = 'lg' | 'md' | 'sm';
 
 /** A message of up to this many emoji and nothing else is drawn large. */
