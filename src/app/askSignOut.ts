@@ -38,7 +38,7 @@ async function losses({
   if ((await holdsUnheard()) || holdsSecretChange(gateway)) {
     lost.push('What you did without a connection hasn’t reached the server and will be lost.');
   }
-  if (sends.isBusy.get()) lost.push('What is still being uploaded won’t be sent.');
+  if (sends.isBusy()) lost.push('What is still being uploaded won’t be sent.');
   if (await store.holdsOnlyCopies()) lost.push(ONLY_COPIES_LOST);
   const { own, received } = store.stats();
   if (own.count + received.count + store.receivedFiles.stats().count > 0) {

@@ -181,7 +181,7 @@ export function createMedia(gateway: Gateway, hosts: MediaHosts) {
     },
     isAtWork: () => {
       const { sending, receiving } = holds.get();
-      return sends.isBusy.get() || sending || receiving || client.isAtWork();
+      return sends.isBusy() || sending || receiving || client.isAtWork();
     },
     restore: sending.restore,
     setAside() {

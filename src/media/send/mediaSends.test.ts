@@ -343,7 +343,7 @@ test('a change of account ends running sends, and their late results change noth
   finish(done);
   expect(await outcome).toEqual({ kind: 'returned' });
   expect([post.mock.calls.length, draft(), showNotice.mock.calls.length]).toEqual([0, null, 0]);
-  expect(running.isBusy.get()).toBe(false);
+  expect(running.isBusy()).toBe(false);
 });
 
 test('attachments in a composer pass to the next window while they are being copied, and being restored', async () => {

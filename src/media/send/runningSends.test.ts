@@ -18,7 +18,7 @@ test('a conversation sends one message with media at a time, and shows each whol
   expect(send.signal.aborted).toBe(true);
   expect(sends.byKey.get().get('ann')?.stopping).toBe(true);
   send.end();
-  expect([sends.byKey.get().size, sends.isBusy.get()]).toEqual([0, false]);
+  expect([sends.byKey.get().size, sends.isBusy()]).toEqual([0, false]);
 });
 
 test('a change of account ends everything, and late results don’t touch the next account’s sends', () => {
@@ -28,7 +28,7 @@ test('a change of account ends everything, and late results don’t touch the ne
   const picks = sends.prepare('ann', []);
   sends.endAll();
   expect([old, avatar, picks].map(({ signal }) => signal.aborted)).toEqual([true, true, true]);
-  expect([sends.isBusy.get(), sends.preparing.get().size]).toEqual([false, 0]);
+  expect([sends.isBusy(), sends.preparing.get().size]).toEqual([false, 0]);
 
   const next = sends.begin('ann', preview)!;
   const nextPicks = sends.prepare('ann', []);

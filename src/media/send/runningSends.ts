@@ -51,7 +51,7 @@ export interface RunningSend extends RunningWork {
 export class RunningSends {
   private readonly store = createStore<ReadonlyMap<string, SendState>>(new Map());
   private readonly preparations = createStore<ReadonlyMap<string, readonly PickPlaceholder[]>>(new Map());
-  private readonly working = createStore<ReadonlySet<AbortController>>(new Set());
+  private readonly working = new Set<AbortController>();
   private readonly controllers = new Map<string, AbortController>();
   private readonly lost = new WeakSet<AbortController>();
 
@@ -60,10 +60,7 @@ export class RunningSends {
   /** Items that are being prepared for a message, by the key of its draft. */
   readonly preparing: Readable<ReadonlyMap<string, readonly PickPlaceholder[]>> = this.preparations;
   /** Whether anything is being prepared or uploaded, for a message or otherwise. */
-  readonly isBusy: Readable<boolean> = {
-    get: () => this.working.get().size > 0,
-    subscribe: this.working.subscribe,
-  };
+  readonly isBusy = (): boolean => this.working.size > 0;
 
   /** Null while another message with media is being sent under the same key. */
   begin(key: string, preview: SendPreview): RunningSend | null {
@@ -114,14 +111,8 @@ export class RunningSends {
 
   /** For uploads that no thread shows, such as the files of a forwarded message. */
   track(controller = new AbortController()): RunningWork {
-    this.working.set(new Set([...this.working.get(), controller]));
-    return {
-      signal: controller.signal,
-      end: () => {
-        const rest = new Set(this.working.get());
-        if (rest.delete(controller)) this.working.set(rest);
-      },
-    };
+    this.working.add(controller);
+    return { signal: controller.signal, end: () => void this.working.delete(controller) };
   }
 
   stop(key: string): void {
@@ -143,11 +134,11 @@ export class RunningSends {
 
   /** Ends everything when the account signs out. */
   endAll(): void {
-    const running = [...this.working.get()];
+    const running = [...this.working];
     this.controllers.clear();
     this.store.reset();
     this.preparations.reset();
-    this.working.reset();
+    this.working.clear();
     for (const controller of running) controller.abort();
   }
 }

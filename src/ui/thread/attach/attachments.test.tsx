@@ -331,7 +331,7 @@ async function leaveWhilePreparing() {
 
 test('an attachment still in preparation when the person returns delays the message, and joins it', async () => {
   const { thread, running, finish, seesAll } = await leaveWhilePreparing();
-  expect(running.isBusy.get()).toBe(true);
+  expect(running.isBusy()).toBe(true);
   await render(thread);
   await field.fill('Look');
   await expect.element(page.getByText('late.jpg')).toBeVisible();
