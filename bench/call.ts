@@ -71,6 +71,7 @@ export const call: Bench = async () => {
       return times;
     };
     const ours = async () => {
+      await Promise.all([ask(ada, 'expectCall'), ask(ben, 'expectCall')]);
       await button(ada, 'Call Ben').click();
       await button(ben, 'Accept').waitFor();
       await ben.waitForTimeout(RINGS_MS);

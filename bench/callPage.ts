@@ -34,15 +34,20 @@ function follow(connection: RTCPeerConnection) {
   };
 }
 
-let call: ReturnType<typeof follow>;
+let call: Promise<ReturnType<typeof follow>>;
 let acceptedAt = 0;
 
-window.RTCPeerConnection = class extends BarePeer {
-  constructor(configuration?: RTCConfiguration) {
-    super(configuration);
-    call = follow(this);
-  }
-};
+/** To be called before each call: its connection is made some time after it was accepted. */
+function expectCall(): void {
+  call = new Promise((begin) => {
+    window.RTCPeerConnection = class extends BarePeer {
+      constructor(configuration?: RTCConfiguration) {
+        super(configuration);
+        begin(follow(this));
+      }
+    };
+  });
+}
 addEventListener(
   'click',
   ({ target }) => {
@@ -131,14 +136,15 @@ async function prepare(relay: string, waits: boolean): Promise<void> {
 }
 
 const callBench = {
+  expectCall,
   prepare,
   comeIn: () => comeIn(),
   endBare: () => endBare(),
   acceptedAt: () => acceptedAt,
   bareSound: () => bare.sound,
   barePicture: () => bare.picture,
-  sound: () => call.sound,
-  picture: () => call.picture,
+  sound: async () => (await call).sound,
+  picture: async () => (await call).picture,
 };
 
 export type CallBench = typeof callBench;

@@ -14,7 +14,7 @@ export interface Concern {
   /** Handlers for the frames of signed-in devices. */
   readonly frames?: FrameHandlers;
   readonly routes?: Routes;
-  /** Kinds of sockets that the concern serves itself, by the type of their first frame other than a ping. */
+  /** Kinds of sockets that the concern serves itself, by the type of their first frame. */
   readonly sockets?: Readonly<Record<string, SocketKind>>;
   /** Features that a device is told of at sign-in. */
   readonly features?: ServerFeatures;

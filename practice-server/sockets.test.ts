@@ -33,12 +33,10 @@ beforeEach(async () => {
 });
 afterEach(() => practice.end());
 
-test('the first frame of a socket that is no ping decides who serves it to its end', async () => {
+test('the first frame of a socket decides who serves it to its end', async () => {
   const ada = await practice.join('ada');
   expect(ada.features).toMatchObject({ search: true, aiDms: true, fileRelay: true });
-  const [one, two, stranger] = [await practice.connect(), await practice.connect(), await practice.connect()];
-  // A socket may send pings before the frame that says what it is for. Nobody answers them.
-  one.send('ping');
+  const [one, two] = [await practice.connect(), await practice.connect()];
   one.send('enter', { name: 'One' });
   two.send('enter', { name: 'Two' });
   await one.next('inside', (f) => f.names.length === 2);
@@ -49,9 +47,12 @@ test('the first frame of a socket that is no ping decides who serves it to its e
   two.close();
   await one.next('inside', (f) => f.names.length === 1);
 
-  stranger.send('unheard-of');
-  stranger.send('enter', { name: 'Late' });
-  expect(await stranger.settle()).toEqual([{ type: 'pong' }]);
+  for (const first of ['ping', 'unheard-of']) {
+    const stranger = await practice.connect();
+    stranger.send(first);
+    stranger.send('enter', { name: 'Late' });
+    expect(await stranger.settle()).toEqual([{ type: 'pong' }]);
+  }
   expect([...inside.values()]).toEqual(['One']);
 
   practice.server.mischief.answer('enter', () => ({ type: 'full' }));

@@ -16,7 +16,7 @@ export interface Line {
   close(code?: number, reason?: string): void;
 }
 
-/** Serves one connection, beginning with its first frame other than a ping. */
+/** Serves one connection, beginning with its first frame. */
 export type SocketKind = (
   line: Line,
   hub: Hub,
@@ -45,7 +45,7 @@ function endWhenDead(socket: WebSocket): void {
   socket.on('close', () => clearInterval(pings));
 }
 
-/** Finds out from the first frame other than a ping who serves a new socket; by default it is the gateway. */
+/** Finds out from the first frame who serves a new socket; by default it is the gateway. */
 export function serveSocket(socket: WebSocket, hub: Hub, origin: string): void {
   const { mischief } = hub;
   let server: ReturnType<SocketKind> | undefined;
@@ -66,8 +66,6 @@ export function serveSocket(socket: WebSocket, hub: Hub, origin: string): void {
   socket.on('message', (data) => {
     const frame = readFrame(String(data));
     if (!frame || mischief.ignores(frame.type)) return;
-    // Until a socket says what it is for, nobody answers its pings.
-    if (!server && frame.type === 'ping') return;
     try {
       server ??= kindFor(frame.type, hub)(line, hub);
       const answer = mischief.answerTo(frame);

@@ -499,15 +499,13 @@ test('the notifications of a conversation go with it', async () => {
 
 test('a missed call leaves a notification when the app is not in front', async () => {
   const display = vi.spyOn(notifications, 'display').mockResolvedValue(true);
-  const { signIn, deliver, appState, sockets } = await start();
+  const { signIn, deliver, appState } = await start();
   await signIn();
   deliver(friends('ann', 'ben'));
-  // While a call rings, the newest socket is the one to the rooms.
-  const line = sockets.last();
   const miss = (userId: string) => {
     const from = { userId, displayName: userId, username: userId };
-    line.deliver({ type: 'call-invite-in', from, roomId: userId });
-    line.deliver({ type: 'call-cancelled', fromUserId: userId, roomId: userId });
+    deliver({ type: 'call-invite-in', from, roomId: userId });
+    deliver({ type: 'call-cancelled', fromUserId: userId, roomId: userId });
   };
   miss('ann');
   appState.become('background');

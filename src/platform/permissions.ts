@@ -23,15 +23,10 @@ const SOURCES = {
 
 const STANDINGS = { granted: 'granted', prompt: 'askable', denied: 'blocked' } as const;
 
-/** What the browser has answered so far; it keeps each answer up to date. */
-const told = new Map<string, PermissionStatus>();
-
 /** Null where the browser can't say without asking. */
 async function statusOf(query: string): Promise<PermissionStatus | null> {
   try {
-    const status = told.get(query) ?? (await navigator.permissions.query({ name: query as PermissionName }));
-    told.set(query, status);
-    return status;
+    return await navigator.permissions.query({ name: query as PermissionName });
   } catch {
     return null;
   }
@@ -47,8 +42,7 @@ export const permissions: Permissions = {
   async request(name) {
     if (name === 'BLUETOOTH_CONNECT') return 'granted';
     const { query, media } = SOURCES[name];
-    // A known answer is read without a pause: an accepted call opens its microphone before anything is drawn.
-    const before = told.get(query)?.state ?? (await state(query));
+    const before = await state(query);
     if (before === 'granted') return 'granted';
     if (before === 'denied') return 'never_ask_again';
     // `mediaDevices` is missing on plain http, where nobody can grant access either.

@@ -181,10 +181,8 @@ export function createCallController(gateway: Gateway, invites: CallInvites, hos
       noteTold();
       showNotice(untold.map(({ displayName }) => `Missed call from ${displayName}`).join('\n'));
     }
-    const due = ringToTimeOut(incomingCall, call.isOn);
-    rings.follow(due);
+    rings.follow(ringToTimeOut(incomingCall, call.isOn));
     rings.followDoubt(invites.api.isRingDoubted);
-    call.expect(due !== null);
   }
 
   const settle = () =>
@@ -232,7 +230,6 @@ export function createCallController(gateway: Gateway, invites: CallInvites, hos
         for (const end of ends) end();
         rings.follow(null);
         rings.followDoubt(false);
-        call.expect(false);
         events.dispose();
         dropNotices();
       };

@@ -1,5 +1,5 @@
 import type { IceServer } from '../../gateway/contracts';
-import type { RoomLineHosts, SignalingClient } from '../../media/rooms/signalingClient';
+import { type RoomLineHosts, SignalingClient } from '../../media/rooms/signalingClient';
 import type { MediaStreams, MediaTrack, MediaTracks } from '../../platform/capture/mediaStreams';
 import type { Network } from '../../platform/network/network';
 import { batch } from '../../state/signal';
@@ -20,6 +20,7 @@ export interface RoomHosts extends RoomLineHosts, MicrophoneHosts {
 
 /** The owner of a room, which is called only while the room is open. */
 export interface RoomUser {
+  readonly serverUrl: string;
   readonly name: string;
   getSessionId(): string | null;
   getIceServers(): readonly IceServer[];
@@ -35,6 +36,7 @@ export interface RoomUser {
 
 /** One stay in a room: the socket to it, the connections to the others, and the microphone. */
 export class CallRoom {
+  private readonly line: SignalingClient;
   private readonly mesh: Mesh;
   private readonly microphone: CallMicrophone;
   private readonly people: Participants;
@@ -47,11 +49,11 @@ export class CallRoom {
 
   constructor(
     readonly roomId: string,
-    private readonly line: SignalingClient,
     private readonly user: RoomUser,
     private readonly hosts: RoomHosts,
   ) {
     this.people = new Participants((participants) => user.show({ participants }));
+    this.line = new SignalingClient(user.serverUrl, hosts);
     const roomLine: RoomLine = { onMessage() {}, send: (frame) => this.line.send(frame) };
     // Subscribers are told once of everything that a frame changes.
     this.line.onMessage = (frame) => batch(() => roomLine.onMessage(frame));

@@ -345,20 +345,14 @@ describe('a ring', () => {
     end();
   });
 
-  test.each([
-    ['stays', 1],
-    ['has broken', 2],
-  ])('opens the socket to the rooms, but joins only when the person accepts; it %s', async (_, lines) => {
+  test('opens no socket to the rooms before the person accepts, and joins with its first frame', async () => {
     const { sockets, last } = device.rooms;
     ring();
-    last().accept();
-    if (lines === 2) last().drop();
-    await later(5000);
-    expect(sockets.map(({ frames }) => frames)).toEqual([[{ type: 'ping' }]]);
+    await later(20_000);
+    expect(sockets).toEqual([]);
     device.call.acceptIncoming();
-    if (lines === 2) last().accept();
-    expect([sockets.length, device.call.connStatus]).toEqual([lines, 'connected']);
-    expect(last().frames).toContainEqual(expect.objectContaining({ type: 'join', room: 'r' }));
+    last().accept();
+    expect(last().frames).toMatchObject([{ type: 'join', room: 'r' }]);
     await later();
   });
 

@@ -1,6 +1,5 @@
 import type { Gateway } from '../../gateway/gatewaySyncs';
 import type { GatewayConnection } from '../../gateway/line/connection';
-import { SignalingClient } from '../../media/rooms/signalingClient';
 import type { AppState } from '../../platform/appState';
 import { batch } from '../../state/signal';
 import { createStore, patch, type Readable } from '../../state/store';
@@ -96,8 +95,6 @@ export class RunningCall {
   /** Runs while nobody else is in the room of a call that this phone has answered or joined. */
   private readonly empty: Countdown;
   private room: CallRoom | null = null;
-  /** Opened while a call rings, so that accepting it joins the room at once. Nothing is sent on it before. */
-  private readyLine: SignalingClient | null = null;
   private started: CallStart | null = null;
   private liveLog: LiveCallLog | null = null;
   /** The state of the invitation, for a call that this phone has placed. */
@@ -147,23 +144,6 @@ export class RunningCall {
   /** How long the call that this phone has placed has been ringing, in ms. */
   get ringOutAge(): number {
     return this.ringOut.age;
-  }
-
-  /** Prepares for a call that may be accepted at any moment, or ends the preparations. */
-  expect(isDue: boolean): void {
-    if (isDue && !this.readyLine) {
-      const line = this.createLine();
-      this.readyLine = line;
-      // A broken connection isn't retried here; joining the room opens it again.
-      line.onClose = () => line.close();
-      line.connect();
-      // Read in advance, so that accepting the call doesn't wait for them.
-      void this.hosts.permissions.check('RECORD_AUDIO');
-      void this.hosts.permissions.check('CAMERA');
-    } else if (!isDue) {
-      this.readyLine?.close();
-      this.readyLine = null;
-    }
   }
 
   begin(start: CallStart): void {
@@ -316,8 +296,9 @@ export class RunningCall {
 
   private enter(roomId: string): Promise<void> {
     const { session, connection, notices } = this.hosts;
-    const { self } = session.get();
+    const { serverUrl, self } = session.get();
     const user = {
+      serverUrl,
       name: self?.displayName || 'Me',
       getSessionId: () => connection().getSessionId(),
       getIceServers: () => connection().getIceServers(),
@@ -340,15 +321,8 @@ export class RunningCall {
         else this.settle();
       },
     };
-    const line = this.readyLine ?? this.createLine();
-    this.readyLine = null;
-    this.room = new CallRoom(roomId, line, user, { ...this.hosts, clock: this.gateway.clock });
+    this.room = new CallRoom(roomId, user, { ...this.hosts, clock: this.gateway.clock });
     return this.room.enter();
-  }
-
-  private createLine(): SignalingClient {
-    const { session, openSocket } = this.hosts;
-    return new SignalingClient(session.get().serverUrl, { clock: this.gateway.clock, openSocket });
   }
 
   private tearDown(): void {

@@ -85,7 +85,7 @@ export class ReconnectingSocket {
   }
 
   connect(): void {
-    if (!this.isOpen && !this.isConnecting) this.open();
+    this.open();
   }
 
   /** Closes for good, without calling `onClose`. */
@@ -108,11 +108,6 @@ export class ReconnectingSocket {
     if (!this.write(PING)) return;
     this.pings.push({ at: this.clock.monotonic(), endsDoubt });
     this.onPing();
-  }
-
-  /** To be called after a question that the server soon answers: if it doesn't, the socket is replaced within seconds. */
-  expectAnswer(): void {
-    this.beatEvery(Math.max(DOUBT_BEAT_MS, this.answerMs));
   }
 
   /** To be called when the connection is needed and may be dead: asks the server, or tries again sooner. */
@@ -142,10 +137,6 @@ export class ReconnectingSocket {
     this.pings = [];
     this.beatEvery(this.options.pingIntervalMs);
     this.ping();
-  }
-
-  private get isConnecting(): boolean {
-    return this.socket?.readyState === 'connecting';
   }
 
   /** Whether the socket is open, and the server owes nothing but answers to pings. */
@@ -204,7 +195,7 @@ export class ReconnectingSocket {
   private doubt(): void {
     if (!this.isIn || !this.answersPings) return;
     this.ping(true);
-    this.expectAnswer();
+    this.beatEvery(Math.max(DOUBT_BEAT_MS, this.answerMs));
   }
 
   private receivePong(): void {

@@ -78,20 +78,12 @@ test('only a server that once answered is given up for its silence, whatever the
   expect([sockets.length, clock.pending]).toEqual([2, 0]);
 });
 
-test('a line that dies before the very first answer to a join is replaced, and one that only waits for a call is not', async () => {
+test('a line that dies before the very first answer to a join is replaced', async () => {
   const { clock, sockets, last, client } = setUp();
-  const { onOpen } = client;
-  client.onOpen = () => {};
   client.connect();
   last().accept();
-  await clock.advance(60_000);
-  expect(sockets).toHaveLength(1);
-  last().drop();
-  client.onOpen = onOpen;
-  await clock.advance(1500);
-  last().accept();
   await clock.advance(18_000);
-  expect(sockets).toHaveLength(3);
+  expect(sockets).toHaveLength(2);
   last().accept();
   expect(last().frames[0]).toEqual({ type: 'join', room: 'r' });
   // A server that goes on answering pings may have lost the join.
@@ -99,42 +91,7 @@ test('a line that dies before the very first answer to a join is replaced, and o
     last().deliver({ type: 'pong' });
     await clock.advance(6000);
   }
-  expect(sockets).toHaveLength(4);
-  client.close();
-});
-
-test('a socket that was open before it was needed, and has died since, is replaced soon after the join', async () => {
-  const { clock, sockets, last, client, heard } = setUp();
-  const { onOpen } = client;
-  client.onOpen = () => {};
-  client.connect();
-  last().accept();
-  await clock.advance(4000);
-  client.onOpen = onOpen;
-  client.connect();
-  await clock.advance(3000);
-  expect(sockets).toHaveLength(2);
-  last().accept();
-  last().deliver({ type: 'peers' });
-  client.connect();
-  last().deliver({ type: 'peers' });
-  await clock.advance(4000);
-  expect([sockets.length, heard]).toEqual([2, ['open', 'close', 'open', 'peers', 'open', 'peers']]);
-  client.close();
-  expect(clock.pending).toBe(0);
-});
-
-test('a slow line gets as long to answer a join as it took to open', async () => {
-  const { clock, sockets, last, client } = setUp();
-  client.connect();
-  await clock.advance(10_000);
-  last().accept();
-  await clock.advance(4000);
-  client.connect();
-  await clock.advance(5000);
-  last().deliver({ type: 'peers' });
-  await clock.advance(5000);
-  expect(sockets).toHaveLength(1);
+  expect(sockets).toHaveLength(3);
   client.close();
 });
 

@@ -27,7 +27,6 @@ export class SignalingClient {
   private readonly socket: ReconnectingSocket;
   /** Whether the server has answered the last join. From then on the others know this participant by a new id. */
   private isInRoom = false;
-  private hasJoined = false;
 
   constructor(url: string, hosts: RoomLineHosts = { clock: systemClock, openSocket }) {
     this.clock = hosts.clock;
@@ -39,22 +38,15 @@ export class SignalingClient {
       pingIntervalMs: PING_INTERVAL_MS,
       firstRetryMs: RETRY_MS,
       longestRetryMs: RETRY_MS,
-      mustAnswer: () => this.hasJoined && !this.isInRoom,
+      mustAnswer: () => !this.isInRoom,
     });
     this.socket.onOpen = () => this.onOpen();
     this.socket.onClose = () => this.onClose();
     this.socket.onFrame = (frame) => this.receive(frame);
   }
 
-  /** Calls `onOpen` at once when the socket is open already. */
   connect(): void {
-    if (!this.socket.isOpen) {
-      this.socket.connect();
-      return;
-    }
-    this.onOpen();
-    // It may have died since. Only the answer to the join tells, as some servers answer no pings before.
-    this.socket.expectAnswer();
+    this.socket.connect();
   }
 
   /** Closes for good, without calling `onClose`. */
@@ -67,10 +59,8 @@ export class SignalingClient {
    * connection before, and would confuse the others if they came from a new id.
    */
   send(frame: Frame): void {
-    if (frame.type === 'join') {
-      this.hasJoined = true;
-      this.isInRoom = false;
-    } else if (!this.isInRoom) return;
+    if (frame.type === 'join') this.isInRoom = false;
+    else if (!this.isInRoom) return;
     this.socket.write(JSON.stringify(frame));
   }
 
