@@ -1,9 +1,13 @@
 // Calls between two people, by every way in which they go.
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { createStore } from '../../state/store';
+import { DEFAULT_PREFS } from '../../vocabulary/prefs';
 import { type CallDevice, person, startCallDevice } from '../doubles/callDevice';
 
 const MINUTE = 60_000;
 const ann = person('ann');
+/** For a person whose calls don't end by themselves. */
+const staying = { prefs: createStore({ ...DEFAULT_PREFS, autoLeaveWhenAlone: false }) };
 
 let device: CallDevice;
 beforeEach(() => {
@@ -423,6 +427,7 @@ describe('a running call that this phone joins', () => {
 });
 
 test('a friend who is called, but has left the running call without the server noticing, is rung', async () => {
+  device = startCallDevice(staying);
   device.deliver('dm-call-state', { withUserId: 'ann', roomId: 'r', participantIds: ['ann'] });
   device.call.startCall(ann);
   await later();
@@ -434,6 +439,20 @@ test('a friend who is called, but has left the running call without the server n
     ['dm-call-leave', 'call-invite', 'dm-call-join'],
   ]);
   device.call.leave();
+});
+
+test('whoever wants no call to end by itself stays in an empty room, and in a call that the friend has left', async () => {
+  device = startCallDevice(staying);
+  ring();
+  device.call.acceptIncoming();
+  await later();
+  device.enterRoom();
+  await later(10 * MINUTE);
+  device.meet('p1', 'ann');
+  await later(MINUTE);
+  device.mesh.callbacks.onPeerLeft('p1', 'Ann');
+  await later(10 * MINUTE);
+  expect([device.call.phase, device.told()]).toEqual(['active', []]);
 });
 
 describe('two who call one another at once', () => {

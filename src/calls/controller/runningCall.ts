@@ -247,7 +247,9 @@ export class RunningCall {
     const others = countOthers(this.state.participants, this.gateway.selfIdRef.current);
     this.followRoster(others);
     if (this.state.phase !== 'ringing-out') this.ringOut.stop();
+    const { autoLeaveWhenAlone } = this.hosts.prefs.get();
     const isEmpty =
+      (autoLeaveWhenAlone || this.started?.onEmpty !== undefined) &&
       cameSecond(this.liveLog) &&
       this.liveLog.metAt === null &&
       this.state.connStatus === 'connected' &&
@@ -263,7 +265,7 @@ export class RunningCall {
       others,
       oneToOne: this.state.withFriend !== null,
       connected: this.state.metAt !== null,
-      enabled: this.hosts.prefs.get().autoLeaveWhenAlone,
+      enabled: autoLeaveWhenAlone,
     });
     patch(this.store, { isFriendAwaited: this.alone.isExpecting });
     this.room?.announce();
