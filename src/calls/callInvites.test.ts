@@ -94,15 +94,6 @@ test('the history of calls is in order, with each call once', () => {
   expect(calls.api.callEvents.get('ann')).toEqual([event('a', 1), event('b', 2, 'answered')]);
 });
 
-test('who was asked to call back counts as asked until they are called again', () => {
-  const asked = () => [...calls.api.askedToCallBack];
-  calls.api.requestCallback('ann');
-  calls.api.requestCallback('ben');
-  expect(asked()).toEqual(['ann', 'ben']);
-  calls.api.sendDmCallJoin('ann', 'r');
-  expect(asked()).toEqual(['ben']);
-});
-
 test('calls and requests to call back go with the friendship', () => {
   const state = (withUserId: string, participantIds: string[]) =>
     calls.handle({ type: 'dm-call-state', withUserId, roomId: 'r', participantIds });

@@ -7,7 +7,7 @@ import { createSynchroniser, type Handlers } from '../gateway/synchroniser';
 import type { Clock } from '../platform/clock';
 import { apiOf, createStore, patch } from '../state/store';
 import type { CallEvent } from '../vocabulary/callRows';
-import { pruneKeys, withKey, withMember, withoutKey } from '../vocabulary/maps';
+import { pruneKeys, withKey, withoutKey } from '../vocabulary/maps';
 import type { RequestEntry } from '../vocabulary/people/people';
 import { type CallKind, type CallLogRecord, type RingEnd, ringCallLog, secondRingToRefuse } from './callLog';
 import { callFrames } from './frames';
@@ -62,8 +62,6 @@ interface CallInvitesState {
   readonly callEvents: ReadonlyMap<string, readonly CallEvent[]>;
   readonly dmCalls: ReadonlyMap<string, DmCallState>;
   readonly callbackRequests: readonly CallbackRequest[];
-  /** Friends whom the person has asked to call back, and hasn't called since. */
-  readonly askedToCallBack: ReadonlySet<string>;
 }
 
 /** Within this time after a reconnect, the server repeats the invitations of callers who still wait. */
@@ -83,7 +81,6 @@ export function createCallInvites(options: CallInvitesOptions) {
     callEvents: new Map(),
     dmCalls: new Map(),
     callbackRequests: [],
-    askedToCallBack: new Set(),
   });
   const state = store.get;
   /** The direct call this phone is in. */
@@ -95,8 +92,6 @@ export function createCallInvites(options: CallInvitesOptions) {
   let ended: readonly { readonly roomId: string; readonly how: 'refused' | 'left' }[] = [];
   let connectedAt = Number.NEGATIVE_INFINITY;
 
-  const noteAsked = (friendId: string, isAsked: boolean) =>
-    patch(store, { askedToCallBack: withMember(state().askedToCallBack, friendId, isAsked) });
   const endRing = (missed?: RequestEntry) => {
     const untold = missed ? [...state().untold, missed] : state().untold;
     patch(store, { incomingCall: null, isRingDoubted: false, untold });
@@ -145,7 +140,6 @@ export function createCallInvites(options: CallInvitesOptions) {
     sendCallLog,
     sendDmCallJoin(withUserId: string, roomId: string) {
       joined = { withUserId, roomId };
-      noteAsked(withUserId, false);
       send({ type: 'dm-call-join', ...joined });
     },
     sendDmCallLeave(withUserId: string) {
@@ -155,10 +149,7 @@ export function createCallInvites(options: CallInvitesOptions) {
       }
       send({ type: 'dm-call-leave', withUserId });
     },
-    requestCallback(toUserId: string) {
-      noteAsked(toUserId, true);
-      send({ type: 'callback-request', toUserId });
-    },
+    requestCallback: (toUserId: string) => send({ type: 'callback-request', toUserId }),
     dismissCallback(fromUserId: string) {
       patch(store, { callbackRequests: withoutRequestsOf((id) => id === fromUserId) });
       send({ type: 'callback-dismiss', fromUserId });

@@ -219,7 +219,7 @@ test('an open conversation follows a change of the phone’s time zone', async (
   } as const;
   await open({
     history: { messages: [sampleMessage(0, { ts })] },
-    calls: { events: [call], isBusy: false, hasAsked: false },
+    calls: { events: [call], isBusy: false },
   });
   await expect.element(page.getByText('01:00')).toBeVisible();
   await expect.element(page.getByText('01:01')).toBeVisible();

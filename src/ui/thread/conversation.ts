@@ -158,8 +158,6 @@ export interface CallLog {
   /** Another call is running. */
   readonly isBusy: boolean;
   readonly askCallBack?: () => void;
-  /** The person has asked the friend to call back. */
-  readonly hasAsked: boolean;
 }
 
 /** Files that one person sends to the other by themselves, and not as attachments of a message. */

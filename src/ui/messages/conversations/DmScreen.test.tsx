@@ -117,7 +117,7 @@ test('the friend’s name stands still while the connection is away', async () =
   expect(top()).toBe(before);
 });
 
-test('a request to call back stays sent when the conversation is opened again', async () => {
+test('a friend can be asked to call back, and again when the conversation is opened again', async () => {
   const phone = await open();
   const call = {
     id: 'c',
@@ -131,9 +131,10 @@ test('a request to call back stays sent when the conversation is opened again', 
   phone.deliver(history([], { callEvents: [call] }));
   await userEvent.click(button('Ask to call back'));
   expect(phone.take('callback-request')).toEqual([{ toUserId: 'ann' }]);
+  await expect.element(button('Asked them to call you back')).toBeDisabled();
   await phone.redraw(() => null);
   await phone.redraw((gateway) => <Dm gateway={gateway} />);
-  await expect.element(button('Asked them to call you back')).toBeDisabled();
+  await expect.element(button('Ask to call back')).toBeEnabled();
 });
 
 test('the friend’s picture marks the last message they read, unless the line at the end says so', async () => {

@@ -174,9 +174,6 @@ export function dmConversation(given: Readable<DmSurroundings>): Conversation {
       get askCallBack() {
         return given.get().onCall && gateway.features.callbackRequests === true ? askCallBack : undefined;
       },
-      get hasAsked() {
-        return gateway.calls.askedToCallBack.has(userId);
-      },
     },
     get files() {
       return given.get().files;

@@ -75,7 +75,6 @@ function useCallSurroundings(): CallSurroundings {
     callBack: calls?.callBack,
     isBusy: calls?.isBusy ?? false,
     askCallBack: calls?.askCallBack,
-    hasAsked: calls?.hasAsked ?? false,
   }));
   return useSameRecord({ ...rest, newestId: useMemo(() => newestCallEventId(events ?? []), [events]) });
 }
@@ -118,7 +117,7 @@ function drawRow({ row, around, seenBy, calls, fileActions, isRunning = false }:
       return fileActions && <FileBubble {...fileActions} transfer={row.item} isRunning={isRunning} />;
     case 'call': {
       if (!calls) return null;
-      const { selfUserId, newestId, callBack, isBusy, askCallBack, hasAsked } = calls;
+      const { selfUserId, newestId, callBack, isBusy, askCallBack } = calls;
       return (
         <CallLogRow
           event={row.item}
@@ -127,7 +126,6 @@ function drawRow({ row, around, seenBy, calls, fileActions, isRunning = false }:
           onCallBack={callBack}
           callBackDisabled={isBusy}
           onAskCallBack={row.item.id === newestId ? askCallBack : undefined}
-          hasAsked={hasAsked}
         />
       );
     }

@@ -14,22 +14,15 @@ const event: CallEvent = {
   durationSec: 0,
 };
 
-test('an unanswered call offers to ask for a call back until the person has done so', async () => {
+test('an unanswered call offers, once, to ask for a call back', async () => {
   const onAsk = vi.fn();
-  const row = (more: Partial<CallEvent>, hasAsked = false) => (
-    <CallLogRow
-      event={{ ...event, ...more }}
-      selfUserId="me"
-      gapAbove={false}
-      onAskCallBack={onAsk}
-      hasAsked={hasAsked}
-    />
+  const row = (more: Partial<CallEvent>) => (
+    <CallLogRow event={{ ...event, ...more }} selfUserId="me" gapAbove={false} onAskCallBack={onAsk} />
   );
   const screen = await render(row({}));
   await expect.element(page.getByRole('img', { name: 'No answer, 14:03' })).toBeVisible();
   const ask = page.getByTestId('call-row-ask');
   await ask.click();
-  await screen.rerender(row({}, true));
   await ask.click({ force: true });
   expect(onAsk).toHaveBeenCalledOnce();
   await expect.element(ask).toHaveTextContent('Asked them to call you back');

@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import { Pressable, View } from 'react-native';
 import {
   ASK_CALL_BACK_LABEL,
@@ -29,7 +30,6 @@ interface CallLogRowProps {
   readonly callBackDisabled?: boolean;
   /** Only given for the newest call. */
   readonly onAskCallBack?: () => void;
-  readonly hasAsked?: boolean;
   readonly gapAbove: boolean;
 }
 
@@ -40,7 +40,6 @@ export function CallLogRow({
   onCallBack,
   callBackDisabled = false,
   onAskCallBack,
-  hasAsked = false,
   gapAbove,
 }: CallLogRowProps) {
   const { icon, label, detail, danger, askable } = callRowView(event, selfUserId);
@@ -73,19 +72,24 @@ export function CallLogRow({
           </Pressable>
         )}
       </View>
-      {onAskCallBack && askable && <AskToCallBack asked={hasAsked} onAsk={onAskCallBack} />}
+      {onAskCallBack && askable && <AskToCallBack onAsk={onAskCallBack} />}
     </View>
   );
 }
 
-function AskToCallBack({ asked, onAsk }: { readonly asked: boolean; readonly onAsk: () => void }) {
+function AskToCallBack({ onAsk }: { readonly onAsk: () => void }) {
+  const [asked, setAsked] = useState(false);
+  const ask = () => {
+    setAsked(true);
+    onAsk();
+  };
   return (
     <Pressable
       role="button"
       aria-disabled={asked}
       testID="call-row-ask"
       disabled={asked}
-      onPress={onAsk}
+      onPress={ask}
       style={({ pressed }) => [styles.ask, pressed && styles.pressed]}
     >
       <HitArea x={12} y={hitSlopFor(ASK_HEIGHT)} />
