@@ -3,8 +3,8 @@ import { dmKey, threadOf } from '../practice-server/chats/chatRecords';
 import { append } from '../practice-server/chats/threads';
 import { communitiesIn } from '../practice-server/communities/communityRecords';
 import { addEvent } from '../practice-server/communities/events';
-import { DAY_MS, MINUTE_MS } from '../src/vocabulary/dates/calendar';
-import { caller, hangUp, hears, test as timed } from './callers';
+import { MINUTE_MS } from '../src/vocabulary/dates/calendar';
+import { caller, hears, test as timed } from './callers';
 import { expect, shown, test } from './harness';
 import {
   accountOf,
@@ -259,18 +259,16 @@ test('a decision pressed in a notification waits on the request until the approv
 });
 
 timed(
-  'a meeting tells a person whose app is hidden, and who stays in its call is led over to the next day’s',
+  'a meeting tells a person whose app is hidden, and its call waits until the person is back',
   async ({ flow }) => {
     const { world, mischief, hub } = flow.server;
     const club = [...communitiesIn(world).values()].find(({ name }) => name === 'Lakeside Club')!;
     club.events.clear();
-    const startsAt = world.now();
-    const every = { freq: 'weekly', daysOfWeek: 127, startMinute: 10 * 60 + 1, durationSec: 1800 } as const;
+    const startsAt = world.now() + MINUTE_MS;
     const [first] = addEvent(club, accountOf(flow, 'Ben').id, {
       title: 'Standup',
       description: '',
       ringing: true,
-      repeat: { ...every, zone: 'UTC' },
       startsAt,
       endsAt: startsAt + 30 * MINUTE_MS,
     });
@@ -301,11 +299,6 @@ timed(
     await tab(ben, 'Home').click();
     await button(ben, /^Events/).click();
     for (const page of [ada, ben]) await button(page, /^Join/).click();
-    await Promise.all([hears(ada), hears(ben)]);
-    await hangUp(ben);
-    await flow.passTime(DAY_MS);
-    await button(ben, 'Join').click();
-    await button(ada, 'Rejoin').click();
     await Promise.all([hears(ada), hears(ben)]);
   },
 );

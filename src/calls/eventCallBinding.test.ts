@@ -67,31 +67,6 @@ test('a call that moved to another room can be rejoined, and a failure to do so 
   expect(notify).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('offline'));
 });
 
-test('who stays in the call of an event is asked over to the next one of its series, once others are there', async () => {
-  const at = clock.now();
-  const day = 24 * HOUR;
-  const whileLive = (liveId: string | null) => {
-    const series = ['e', 'second', 'third'].map((id, i) => {
-      const startsAt = at + i * day;
-      return { id, seriesId: 's', startsAt, endsAt: startsAt + HOUR, live: id === liveId } as CommunityEvent;
-    });
-    events.handle({ type: 'community-events', communityId: 'k', events: series });
-    const { eventId, phase } = binding.get()!;
-    return [eventId, phase === 'moved'];
-  };
-  // Somebody is early, and this call is still on.
-  expect(whileLive('second')).toEqual(['e', false]);
-  await clock.advance(day);
-  expect(whileLive(null)).toEqual(['e', false]);
-  expect(whileLive('second')).toEqual(['second', true]);
-  await clock.advance(day);
-  expect(whileLive('third')).toEqual(['third', true]);
-  const join = vi.spyOn(events.api, 'joinCommunityEvent');
-  expect(askToRejoin).toHaveBeenCalledTimes(1);
-  askToRejoin.mock.calls[0]![0]();
-  expect(join).toHaveBeenCalledExactlyOnceWith('k', 'third');
-});
-
 test('requests the members of the community until they are known', () => {
   const { requestRoster, rosters } = communities;
   requestRoster.mockClear();

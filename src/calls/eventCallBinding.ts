@@ -1,7 +1,6 @@
 import type { EventApi } from '../gateway/community/eventSync';
 import { type Clock, systemClock } from '../platform/clock';
 import { createStore } from '../state/store';
-import type { CommunityEvent } from '../vocabulary/community/communities';
 import {
   canJoinEvent,
   type EventCallPhase,
@@ -48,16 +47,6 @@ export interface FollowedCall {
   readonly authEpoch: number;
 }
 
-/**
- * The event whose call others are in while this phone stays in the call of an earlier one of the same series, which
- * nobody can join any more.
- */
-function takenOverBy(event: CommunityEvent, events: readonly CommunityEvent[], now: number) {
-  const { seriesId } = event;
-  if (!seriesId || canJoinEvent(event, now)) return undefined;
-  return events.find((other) => other.seriesId === seriesId && other.live && canJoinEvent(other, now));
-}
-
 const LEFT_COMMUNITY = "That meeting's call ended — you're no longer in that community.";
 
 /** Ties the running call to the community event that it belongs to. */
@@ -86,10 +75,8 @@ export function createEventCallBinding(options: EventCallBindingOptions) {
     check();
   }
 
-  /** The person may take a day to press the button, and the meeting may move again by then. */
-  async function rejoin(): Promise<void> {
-    if (!binding) return;
-    const result = await gateway.events.joinCommunityEvent(binding.communityId, binding.eventId);
+  async function rejoin({ communityId, eventId }: EventCallBinding): Promise<void> {
+    const result = await gateway.events.joinCommunityEvent(communityId, eventId);
     const problem = result.ok ? null : eventJoinFailureMessage(result.reason);
     if (problem) options.notify(problem);
   }
@@ -109,21 +96,19 @@ export function createEventCallBinding(options: EventCallBindingOptions) {
     if (!rosters.has(bound.communityId)) requestRoster(bound.communityId);
     const now = clock.now();
     const events = gateway.events.communityEvents.get(bound.communityId) ?? [];
-    const own = events.find(({ id }) => id === bound.eventId);
-    const next = own && takenOverBy(own, events, now);
-    const event = next ?? own;
-    const phase = next ? 'moved' : nextEventCallPhase(bound.phase, own?.live);
-    if (!next && phase === bound.phase) return;
+    const event = events.find(({ id }) => id === bound.eventId);
+    const phase = nextEventCallPhase(bound.phase, event?.live);
+    if (phase === bound.phase) return;
     if (phase === 'released') releasedAt = clock.monotonic();
     const isNews = phase === 'moved' && bound.phase !== 'moved' && event && canJoinEvent(event, now);
     // A server that was started again hears only from the returning phones that the call goes on. It is asked where.
-    if (isNews && !next && clock.monotonic() - releasedAt < REJOINED_BY_MS) {
+    if (isNews && clock.monotonic() - releasedAt < REJOINED_BY_MS) {
       bind({ ...bound, phase: 'live' });
       gateway.events.findEventRoom(bound.communityId, event.id);
       return;
     }
-    bind({ ...bound, eventId: event?.id ?? bound.eventId, phase });
-    if (isNews) options.askToRejoin(() => void rejoin());
+    bind({ ...bound, phase });
+    if (isNews) options.askToRejoin(() => void rejoin(bound));
   }
 
   const stopListening = gateway.subscribe(check);
