@@ -22,8 +22,8 @@ it('describes a call as each of its two people sees it', () => {
     });
   };
   expect(show({})).toEqual([
-    ['outgoing', 'Outgoing video call', 'Not connected'],
-    ['incoming', 'Incoming video call', 'Not connected'],
+    ['outgoing', 'Outgoing video call', null],
+    ['incoming', 'Incoming video call', null],
   ]);
   expect(show({ kind: 'voice', durationSec: 45 })[1]).toEqual(['incoming', 'Incoming call', '45s']);
   expect(show({ outcome: 'missed' })).toEqual([

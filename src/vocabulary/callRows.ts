@@ -44,7 +44,7 @@ export function callRowView(
       outgoing,
       icon: outgoing ? 'outgoing' : 'incoming',
       label: `${outgoing ? 'Outgoing' : 'Incoming'} ${call}`,
-      detail: event.durationSec > 0 ? fmtCallDuration(event.durationSec) : 'Not connected',
+      detail: event.durationSec > 0 ? fmtCallDuration(event.durationSec) : null,
       danger: false,
       askable: false,
     };
