@@ -75,7 +75,6 @@ const REJECTED: Readonly<Record<string, string>> = {
   full: 'This call is full.',
   'session-expired': 'Your session expired — sign in again.',
   'session-revoked': 'This device was signed out.',
-  'not-allowed': "You don't have the right to be in this call.",
 };
 
 const MICROPHONE_BLOCKED =
