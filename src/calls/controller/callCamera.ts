@@ -39,7 +39,7 @@ const FAULTS: Readonly<Record<CameraFault, string>> = {
   askable: 'Your camera is off — tap the camera button to turn it on.',
   blocked: "Camera access is off. Allow the camera for Rozerivu in your browser's settings, then try again.",
   missing: 'No camera found.',
-  busy: "Couldn't start the camera. Another app may be using it.",
+  busy: "Couldn't start the camera.",
 };
 
 interface CameraUser {

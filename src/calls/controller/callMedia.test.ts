@@ -238,10 +238,7 @@ describe('the camera', () => {
     };
     device.call.toggleCamera();
     await later();
-    expect([device.call.cameraOn, device.told()]).toEqual([
-      false,
-      ["Couldn't start the camera. Another app may be using it."],
-    ]);
+    expect([device.call.cameraOn, device.told()]).toEqual([false, ["Couldn't start the camera."]]);
     device.devices.media.before = async () => {};
     device.call.toggleCamera();
     await later();
