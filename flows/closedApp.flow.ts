@@ -130,7 +130,7 @@ test('a person who wants no message notifications is still asked for decisions; 
   await shown(await phone.page(), 'Approve Ben’s request?').waitFor();
 });
 
-test('a closed phone rings until the call is declined, missed or answered, and a tap opens the ringing call', async ({
+test('a closed phone rings until the call is declined, given up or answered, and a tap opens the ringing call', async ({
   flow,
 }) => {
   const phone = await adasPhone(flow, ['microphone']);
@@ -157,8 +157,7 @@ test('a closed phone rings until the call is declined, missed or answered, and a
 
   await call();
   await button(ben, 'Hang up').click();
-  const missed = 'Ben: Missed call';
-  await expect.poll(phone.seen).toEqual([missed]);
+  await isQuiet();
 
   await call();
   const roomId = [...callsIn(flow.server.world).keys()].at(-1);
@@ -176,7 +175,7 @@ test('a closed phone rings until the call is declined, missed or answered, and a
   await phone.close();
   await button(ben, 'Hang up').click();
   const kept = () => pushMessagesIn(flow.server.world).flatMap(({ data: { t } }) => (t === 'call' ? [] : t));
-  await expect.poll(kept).toEqual(['dismiss', 'msg']);
+  await expect.poll(kept).toEqual(['dismiss']);
   pushMessagesIn(flow.server.world).length = 0;
   phone.service.isOnline = true;
   await call();
@@ -185,7 +184,6 @@ test('a closed phone rings until the call is declined, missed or answered, and a
   await button(ada, 'Accept').click();
   await isQuiet();
   await button(ada, 'Hang up').waitFor();
-  expect(phone.told.filter((text) => text === missed)).toHaveLength(1);
 
   // During a call, no other one rings behind the app.
   await phone.hide(ada);
@@ -232,7 +230,7 @@ test('a hidden or frozen app and its push messages tell of everything once', asy
   ben('call-log', { withUserId: toUserId, roomId: 'room', outcome: 'missed' });
   await expect.poll(() => callsIn(flow.server.world).get('room')?.event?.outcome).toBe('missed');
   cleo('dm-send', { toUserId, body: 'Good night' });
-  await expect.poll(phone.seen).toContain('Cleo: Good night');
+  for (const last of ['Cleo: Good night', 'Ben: Missed call']) await expect.poll(phone.seen).toContain(last);
   for (const once of ['Noor: The last one', 'Ben: Missed call']) {
     expect(phone.told.filter((text) => text === once)).toHaveLength(1);
   }

@@ -1,11 +1,9 @@
 // The calls between two friends, and the entry that each call leaves in their conversation.
-import { missedCallTag } from '../../src/account/notifications/notificationTags';
-import { type CallEvent, MISSED_CALL } from '../../src/vocabulary/callRows';
+import type { CallEvent } from '../../src/vocabulary/callRows';
 import type { Frame } from '../../src/vocabulary/chat/outbox';
 import { number, text } from '../fields';
 import type { Client, Hub } from '../hub';
 import { newId } from '../ids';
-import { sendPush } from '../people/pushMessages';
 import { runningCall } from '../rooms/callRooms';
 import { part, type World } from '../world';
 import { dmKey, shelfOf } from './chatRecords';
@@ -99,11 +97,6 @@ function conclude(call: CallRecord, hub: Hub): void {
   shelfOf(hub.world.accounts.get(callerId)!).hidden.delete(calleeId);
   shelfOf(hub.world.accounts.get(calleeId)!).hidden.delete(callerId);
   hub.push([callerId, calleeId], { type: 'call-event', event });
-  // Who has answered knows of the call, even if the two were never connected.
-  if (event.outcome !== 'missed' || ring === 'answered') return;
-  const { displayName } = hub.world.accounts.get(callerId)!;
-  const news = { tag: missedCallTag(callerId), title: displayName, body: MISSED_CALL };
-  sendPush(calleeId, { t: 'msg' }, hub, news);
 }
 
 /** Concludes the calls that only one side has reported, as the other may never do so. */

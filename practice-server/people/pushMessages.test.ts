@@ -1,6 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { openSealed } from '../../src/account/sealed';
-import type { CallEvent } from '../../src/vocabulary/callRows';
 import { calls } from '../chats/calls';
 import { type Practice, post, startPractice } from '../practiceDevice';
 import { pushMessagesIn } from './pushMessages';
@@ -67,7 +66,7 @@ test('push messages reach the phones on which the app is closed or hidden, and n
   expect(sent()).toHaveLength(100);
 });
 
-test('a closed phone rings, can decline once without being signed in, and tells of a missed call', async () => {
+test('a closed phone rings, and can decline once without being signed in', async () => {
   const [ben, ada] = [await phone('ben', 'closed'), await practice.join('ada')];
   await close(ben);
   ada.send('call-invite', { toUserId: ben.id, roomId: 'room', kind: 'voice' });
@@ -92,12 +91,4 @@ test('a closed phone rings, can decline once without being signed in, and tells 
   expect(sent()).toEqual([{ token: 'closed', t: 'dismiss', c: ring?.c }]);
   expect(await decline()).toMatchObject({ status: 404 });
   expect(sentAfter(5)).toEqual([]);
-
-  const call = { toUserId: ben.id, roomId: 'next' };
-  ada.send('call-invite', { ...call, kind: 'voice' });
-  ada.send('call-cancel', call);
-  ada.send('call-log', { withUserId: ben.id, roomId: 'next', direction: 'outgoing', outcome: 'missed' });
-  await ada.next('call-event', ({ event }) => (event as CallEvent).outcome === 'missed');
-  const news = { v: 1, c: `missed:${ada.id}`, t: 'Ada', b: 'Missed call' };
-  expect(sent()).toMatchObject([{ t: 'call' }, { t: 'dismiss' }, { t: 'msg', news }]);
 });

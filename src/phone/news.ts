@@ -4,7 +4,6 @@ import type { Mutes } from '../account/notifications/mutes';
 import {
   cancelMessageNotification,
   displayEventNotification,
-  displayMissedCall,
   displayTimeNotification,
   isMessageNotified,
   replaceMessageNotification,
@@ -17,6 +16,7 @@ import type { CallHosts } from '../calls/subsystem';
 import type { GatewaySyncOptions } from '../gateway/gatewaySyncs';
 import { callInFront } from '../state/stores/callInFront';
 import type { NoticeBoard } from '../state/stores/transientNotice';
+import { MISSED_CALL } from '../vocabulary/callRows';
 import { UNSENT_GONE } from '../vocabulary/chat/pendingRows';
 import { dmFailureLabel } from '../vocabulary/chat/sendFailures';
 import { GROUP_REFUSED } from '../vocabulary/people/noticeTexts';
@@ -48,15 +48,16 @@ type Told = Required<Omit<GatewaySyncOptions, Untold>> & SubsystemAlerts;
 export function createNews(parts: NewsParts): Told & Pick<Told, keyof MessageAlertCallbacks> {
   const { clock, appState, session, prefs, mutes, notices, navigation } = parts;
   const { showNotice } = notices;
+  // While notifications are paused, the server holds back only its own push messages.
+  const bannersEnabled = () =>
+    prefs.get().messageNotifications && session.get().self?.notificationsPaused !== true;
   const alerts = createMessageAlerts({
     now: clock.now,
     isForeground: () => appState.current() === 'active',
     isMuted: mutes.isMuted,
     openTag: () => (callInFront.get() ? null : threadTag(navigation.get())),
     selfUserId: () => session.get().self?.id ?? null,
-    // While notifications are paused, the server holds back only its own push messages.
-    bannersEnabled: () =>
-      prefs.get().messageNotifications && session.get().self?.notificationsPaused !== true,
+    bannersEnabled,
     showNotice,
     notifyOfMessage: scheduleMessageNotification,
     replaceMessage: replaceMessageNotification,
@@ -69,9 +70,10 @@ export function createNews(parts: NewsParts): Told & Pick<Told, keyof MessageAle
     onAiRequest: (userId, name, requestedAt, first, held) =>
       first ? undefined : alerts.onAiRequest(userId, name, requestedAt, held),
     hearsOfMissed: () => appState.current() !== 'active',
-    // Neither mutes nor preferences count for a missed call, just as for the ring.
     onMissedCall({ userId, displayName }) {
-      if (appState.current() !== 'active') void displayMissedCall(userId, displayName);
+      if (appState.current() === 'active' || !bannersEnabled() || mutes.isMuted(userId)) return;
+      const news = { title: displayName, body: MISSED_CALL, sentAt: clock.now() };
+      scheduleMessageNotification(dmTag(userId), news);
     },
     isNotified: isMessageNotified,
     onMessageGone: replaceMessageNotification,

@@ -497,11 +497,11 @@ test('the notifications of a conversation go with it', async () => {
   await vi.waitFor(() => expect(cancelled()).toEqual(['dm:ann']));
 });
 
-test('a missed call leaves a notification when the app is not in front', async () => {
+test('a missed call leaves a notification when the app is not in front, where a message would', async () => {
   const display = vi.spyOn(notifications, 'display').mockResolvedValue(true);
-  const { signIn, deliver, appState } = await start();
+  const { phone, signIn, deliver, appState } = await start();
   await signIn();
-  deliver(friends('ann', 'ben'));
+  deliver(friends('ann', 'ben', 'cleo'));
   const miss = (userId: string) => {
     const from = { userId, displayName: userId, username: userId };
     deliver({ type: 'call-invite-in', from, roomId: userId });
@@ -509,9 +509,15 @@ test('a missed call leaves a notification when the app is not in front', async (
   };
   miss('ann');
   appState.become('background');
+  phone.prefs.set('messageNotifications', false);
+  miss('ann');
+  phone.prefs.set('messageNotifications', true);
+  deliver({ type: 'conversation-muted', convoId: 'cleo', mutedUntil: Date.now() * 2 });
+  miss('cleo');
   miss('ben');
-  const told = () => display.mock.calls.map(([{ title, body }]) => `${title} ${body}`);
-  await vi.waitFor(() => expect(told()).toEqual(['ben is calling…', 'BEN Missed call']));
+  const told = () => display.mock.calls.map(([{ id, title, body }]) => `${id} ${title} ${body}`);
+  await vi.waitFor(() => expect(told()).toContain('dm:ben BEN Missed call'), 5000);
+  expect(told().filter((text) => text.endsWith('Missed call'))).toHaveLength(1);
 });
 
 test('a conversation that is gone stays closed, and one that is not loaded yet is awaited for a while', async () => {

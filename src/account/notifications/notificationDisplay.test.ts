@@ -197,15 +197,8 @@ test('messages that come at once make one sound for each conversation', async ()
   expect(system.told.map(({ silent }) => silent)).toEqual([false, false, true, true, false]);
 });
 
-test('each missed call is told, however soon somebody calls again', async () => {
-  const { system, display } = setUp();
-  for (const _ of [1, 2]) await display.displayMissedCall('ann', 'Ann');
-  expect(system.told).toHaveLength(2);
-});
-
 type Display = ReturnType<typeof setUp>['display'];
 test.each<[string, (by: Display, title: string) => Promise<unknown>]>([
-  ['missed call', (by) => by.displayMissedCall('ann', 'Ann')],
   ['event', (by, title) => by.displayEventNotification('event:c:e', title, 'Starting now')],
   ['time notice', (by, title) => by.displayTimeNotification('time:c:r', title, '')],
 ])('a %s is told once, and the next one also by the page alone', async (_, tell) => {

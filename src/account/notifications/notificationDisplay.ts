@@ -12,13 +12,12 @@ import {
   RINGING,
   type ShownNotification,
 } from '../../platform/notifications/notifications';
-import { MISSED_CALL } from '../../vocabulary/callRows';
 import { EVENT_FIRE_COOLDOWN_SEC } from '../../vocabulary/limits';
 import { createOpQueue } from '../../vocabulary/opQueue';
 import { escapeNotifText } from '../../vocabulary/people/noticeTexts';
 import { oneLine } from '../../vocabulary/text';
 import { inWordOrder } from '../../vocabulary/wordOrder';
-import { missedCallTag, type NotificationTag } from './notificationTags';
+import type { NotificationTag } from './notificationTags';
 
 const MESSAGES = { id: 'messages-v2', name: 'Messages' };
 const EVENTS = { id: 'events-v1', name: 'Events' };
@@ -245,7 +244,7 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
 
     scheduleMessageNotification: scheduleMessage,
 
-    /** The tags of all notifications of messages and missed calls, also of those about to be shown. */
+    /** The tags of all notifications of messages, also of those about to be shown. */
     notifiedTags: (): ReadonlySet<NotificationTag> => new Set([...shows.keys(), ...delayed.keys()]),
 
     /** Whether a notification shows that message, or is about to. */
@@ -298,13 +297,6 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
     cancelRinging() {
       isRinging = false;
       return run(() => system.cancel(RINGING));
-    },
-
-    /** Shown for each call, however soon it follows the last. Cleared together with the messages. */
-    displayMissedCall(userId: string, name: string) {
-      const id = missedCallTag(userId);
-      shows.set(id, undefined);
-      return showMessage({ id, title: name, body: MISSED_CALL }, { windowMs: 0 });
     },
 
     displayEventNotification: (id: NotificationTag, title: string, body: string) =>
@@ -367,7 +359,6 @@ export const {
   cancelMessageNotifications,
   displayRinging,
   cancelRinging,
-  displayMissedCall,
   displayEventNotification,
   displayGenericEventNotification,
   displayTimeNotification,

@@ -4,7 +4,6 @@ import {
   dmTag,
   eventTag,
   groupTag,
-  missedCallTag,
   muteKeyOf,
   myTimeTag,
   parseNotificationTag,
@@ -15,7 +14,6 @@ import {
 test.each([
   ['friends', { kind: 'friends' }, null],
   [dmTag('u1:x'), { kind: 'dm', userId: 'u1:x' }, 'u1:x'],
-  [missedCallTag('u1'), { kind: 'dm', userId: 'u1' }, null],
   [sdmTag('u1'), { kind: 'sdm', userId: 'u1' }, 'u1'],
   [groupTag('g1'), { kind: 'group', groupId: 'g1' }, 'g1'],
   [channelTag('c1', 'ch1'), { kind: 'channel', communityId: 'c1', channelId: 'ch1' }, 'ch1'],

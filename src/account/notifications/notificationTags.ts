@@ -24,7 +24,6 @@ const inCommunity =
 /** Parses what follows the colon, by the kind before it. */
 const READERS = {
   dm: (userId) => ({ kind: 'dm', userId }),
-  missed: (userId) => ({ kind: 'dm', userId }),
   sdm: (userId) => ({ kind: 'sdm', userId }),
   group: (groupId) => ({ kind: 'group', groupId }),
   channel: inCommunity((communityId, channelId) => ({ kind: 'channel', communityId, channelId })),
@@ -37,8 +36,6 @@ const READERS = {
 export type KnownTag = 'friends' | `${keyof typeof READERS}:${string}`;
 
 export const dmTag = (userId: string): KnownTag => `dm:${userId}`;
-/** Opens the conversation, but doesn't replace the notification of its messages. */
-export const missedCallTag = (userId: string): KnownTag => `missed:${userId}`;
 export const sdmTag = (userId: string): KnownTag => `sdm:${userId}`;
 export const groupTag = (groupId: string): KnownTag => `group:${groupId}`;
 export const channelTag = (communityId: string, channelId: string): KnownTag =>
@@ -75,8 +72,6 @@ export function muteKeyOf(tag: NotificationTag): string | null {
   const about = parseNotificationTag(tag);
   switch (about?.kind) {
     case 'dm':
-      // Calls ring whoever is muted, so a missed one is told, too.
-      return tag === missedCallTag(about.userId) ? null : about.userId;
     case 'sdm':
       return about.userId;
     case 'group':

@@ -56,7 +56,6 @@ test('messages heed the preference and the mutes, events the mutes, time notices
   expect(await shownBy('event', 'event:d:e')).toEqual(['event:d:e']);
   await silence();
   expect(await shownBy('msg', 'dm:ben')).toEqual([]);
-  expect(await shownBy('msg', 'missed:ben')).toEqual(['missed:ben']);
   expect(await shownBy('time', 'time:c:r', 'nudge')).toEqual(['time:c:r']);
   expect(system.shown.get('time:c:r')?.actions).toHaveLength(2);
   expect(await shownBy('time', 'time:c:s', 'decided')).toEqual(['time:c:s']);

@@ -19,7 +19,7 @@ import {
   displayMessageNotification,
   displayTimeNotification,
 } from './notificationDisplay';
-import { missedCallTag, muteKeyOf, type NotificationTag } from './notificationTags';
+import { muteKeyOf, type NotificationTag } from './notificationTags';
 import { noticeAsksToDecide } from './timeNoticeTexts';
 
 export type PushKind = 'call' | 'dismiss' | 'msg' | 'msg-clear' | 'event' | 'time';
@@ -55,10 +55,8 @@ const HANDLERS: Readonly<Record<PushKind, (message: PushData) => unknown>> = {
   },
   dismiss: ({ c }) => cancelIncomingCallNotification(c),
   async msg(message) {
+    if (!(await prefs.stored()).messageNotifications) return;
     const news = await opened(message);
-    // Neither the preference nor a mute counts for a missed call, just as for the ring.
-    const isMissedCall = news?.c.startsWith(missedCallTag(''));
-    if (!isMissedCall && !(await prefs.stored()).messageNotifications) return;
     if (!news) await displayGenericMessageNotification();
     else if (!(await isMuted(news.c)))
       await displayMessageNotification(news.c, news.t, coverSpoilers(news.b));
