@@ -63,7 +63,7 @@ export function secretContactText(contact: SecretContactState): SecretContactTex
         label: 'Safety number changed',
         detail:
           linked === false
-            ? 'Their secret chats were started fresh, and nothing shows that their old identity vouched for it. Compare the new number before you trust it.'
+            ? 'Their secret chats were started fresh, and their old identity did not vouch for it. Compare the new number before you trust it.'
             : 'They started their secret chats fresh from one of their devices. Compare the new number.',
         tone: 'warn',
         actions: [{ kind: 'accept', label: SECRET_COMPARE_NEW }],

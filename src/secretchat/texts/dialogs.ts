@@ -84,7 +84,7 @@ function restoreText(request: Request<'restore'>): SecretDialogText {
 }
 
 function safetyText(request: Request<'verify' | 'accept' | 'repin'>, name = ''): SecretDialogText {
-  const who = name || 'this friend';
+  const who = name || 'this contact';
   const numbers = groups(request.safety);
   if (request.kind === 'verify' && request.scanned) {
     return {
@@ -109,7 +109,7 @@ function safetyText(request: Request<'verify' | 'accept' | 'repin'>, name = ''):
       `They find theirs in Rozerivu on their device: ${SECRET_NUMBER_PATH} › Compare numbers instead.`,
       request.kind === 'accept' &&
         request.linked === false &&
-        'Nothing shows that their old identity vouched for this change.',
+        'Their old identity did not vouch for this change.',
       'If anything differs, choose Cancel.',
     ),
     ok,
@@ -119,9 +119,7 @@ function safetyText(request: Request<'verify' | 'accept' | 'repin'>, name = ''):
 function leaveDetail({ lastDevice, recoveryKey }: Request<'leave'>): string {
   if (!lastDevice)
     return 'This phone will no longer be able to read your secret chats, older messages included. Your other devices keep what they can read now.';
-  const after = recoveryKey
-    ? 'only your recovery key brings them back'
-    : 'they can only be started fresh, which takes 3 days';
+  const after = recoveryKey ? 'only your recovery key brings them back' : 'they can only be started fresh';
   return `This is the only device that can read your secret chats. Afterwards ${after}, and your contacts will see that your safety number changed.`;
 }
 
@@ -207,7 +205,7 @@ export function secretConfirmText(
       return {
         message: 'Forget your secret chats on this phone?',
         detail: request.sole
-          ? 'This is the only device that has your secret chats. If you forget them, nobody can read your earlier secret messages any more, your secret chats can only be started fresh, which takes 3 days, and your friends will see your safety number change. This cannot be undone.'
+          ? 'This is the only device that has your secret chats. If you forget them, nobody can read your earlier secret messages any more, your secret chats can only be started fresh, and your friends will see your safety number change. This cannot be undone.'
           : 'Its secret-chats keys are deleted. This cannot be undone.',
         ok: 'Forget',
       };
@@ -232,7 +230,7 @@ export type SecretSignOutStake = 'sole-device' | 'sole-device-with-key' | 'fresh
 
 const SIGN_OUT: Readonly<Record<SecretSignOutStake, string>> = {
   'sole-device':
-    'This is the only device that can read your secret chats. If you remove them, nobody can read your earlier secret messages any more, your secret chats can only be started fresh, which takes 3 days, and your friends will see your safety number change. If you keep them, they’re here when you sign back in.',
+    'This is the only device that can read your secret chats. If you remove them, nobody can read your earlier secret messages any more, your secret chats can only be started fresh, and your friends will see your safety number change. If you keep them, they’re here when you sign back in.',
   'sole-device-with-key':
     'This is the only device that can read your secret chats. If you remove them, only your recovery key brings them back, and your friends will see your safety number change. If you keep them, they’re here when you sign back in.',
   'fresh-start':

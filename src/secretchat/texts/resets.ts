@@ -1,14 +1,14 @@
 // Texts about a request to start somebody's secret chats fresh, also for people who are not signed in.
-import { DAY_MS } from '../../vocabulary/dates/calendar';
+import { DAY_MS, MINUTE_MS } from '../../vocabulary/dates/calendar';
 import { relativeRemaining } from '../../vocabulary/dates/timeLabels';
 
 export const SECRET_RESET_UNCHECKED =
   'Couldn’t check whether someone asked to start your secret chats fresh. Trying again later.';
 
-/** Rounds to the nearest day: right after the request, the announced three days must not read as two. */
+/** Rounds down, but right after the request, the announced three days must not read as two. */
 export function secretResetWhen(landsAt: number, now = Date.now()): string {
   const isDaysAway = landsAt - now >= 2 * DAY_MS;
-  return relativeRemaining('Takes effect', landsAt + (isDaysAway ? DAY_MS / 2 : 0), now, 'long');
+  return relativeRemaining('Takes effect', landsAt + (isDaysAway ? 5 * MINUTE_MS : 0), now, 'long');
 }
 
 export const secretPendingResetBanner = (landsAt: number, now = Date.now()) => ({

@@ -34,8 +34,8 @@ test('a question names the device that it is about, and shows numbers where they
   expect(secretConfirmText({ ...leave, recoveryKey: true })?.detail).toContain('only your recovery key');
   const accept = { kind: 'accept', contactId: 'ben', safety: ['1'] } as const;
   expect(secretConfirmText({ ...accept, linked: false })).toMatchObject({
-    message: 'Accept this friend’s new safety number?',
-    detail: expect.stringContaining('Nothing shows that their old identity vouched'),
+    message: 'Accept this contact’s new safety number?',
+    detail: expect.stringContaining('Their old identity did not vouch'),
   });
 });
 
@@ -73,6 +73,7 @@ test('a state that the app does not know still gets a text', () => {
 test('a countdown counts whole hours, and days from the second on', () => {
   const now = Date.now();
   expect(secretPendingResetBanner(now + 47 * HOUR, now).message).toContain('Takes effect in 47 hours.');
+  expect(secretPendingResetBanner(now + 71 * HOUR, now).message).toContain('Takes effect in 2 days.');
   expect(secretPendingResetBanner(now - 1, now).message).toContain('Takes effect now.');
   const { result, reset } = secretPaneText;
   expect(result.startFresh(now + 72 * HOUR - 1000)).toBe(

@@ -43,7 +43,7 @@ const blocks = (name: string) =>
       disowned: 'You said your keys were not changed by you, so this phone sends nothing under them.',
       'not-enabled': 'Secret chats aren’t available right now.',
       'not-claimed': 'Connecting…',
-      'no-peer-identity': `${name} has no device with secret chats — they need the current app on a device that can keep keys.`,
+      'no-peer-identity': `${name} hasn’t set up secret chats yet — they need the current app on a device that can keep keys.`,
       'peer-changed': `${name}’s safety number changed. Review it before you send.`,
       'peer-tampered': `${name}’s list of devices didn’t add up, so sending is blocked. Compare safety numbers in person to fix it.`,
       'peer-loading': `Checking ${name}’s devices…`,

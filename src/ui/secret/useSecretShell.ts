@@ -1,10 +1,9 @@
 import { useEffect } from 'react';
 import { takeSecretLink } from '../../secretchat/heldLink';
 import type { SecretNotice } from '../../secretchat/sync/syncState';
-import { secretNotRemovedText } from '../../secretchat/texts/dialogs';
+import { secretNoticeText, secretNotRemovedText } from '../../secretchat/texts/dialogs';
 import { secretHistoryText } from '../../secretchat/texts/history';
 import { secretPaneText } from '../../secretchat/texts/pane';
-import { secretPendingResetBanner } from '../../secretchat/texts/resets';
 import { useLatest } from '../../state/hooks/useLatest';
 import { useStore } from '../../state/hooks/useStore';
 import { callInFront } from '../../state/stores/callInFront';
@@ -22,7 +21,7 @@ const RECOVERY_FATE = { saved: recovery.resultSaved, 'not-saved': recovery.resul
  */
 const OK = { text: 'OK', answer: true } as const;
 
-const RESET = secretPaneText.reset;
+const { reset: RESET, result: RESULT } = secretPaneText;
 
 /**
  * The reset that the person was last asked about. Outside the component, which mounts more often than resets are
@@ -47,7 +46,8 @@ async function askAboutReset({ state, controller }: SecretIdentity, reset: Asked
   const { vault } = state;
   const { resetId, landsAt } = reset;
   const canStop = vault?.kind === 'certified' || (vault?.kind === 'device' && vault.red === true);
-  const { message, cancel, cancelled, failed } = secretPendingResetBanner(landsAt);
+  const request = secretNoticeText({ kind: 'reset-requested' }, () => false);
+  const message = `${request}\n\n${RESET.pendingHint(false, landsAt)}`;
   askedAbout.set(controller, resetId);
   const stops = await ask<boolean>(
     RESET.pendingLabel(false),
@@ -55,7 +55,7 @@ async function askAboutReset({ state, controller }: SecretIdentity, reset: Asked
     canStop
       ? [
           { text: 'Later', style: 'cancel', answer: false },
-          { text: cancel, style: 'destructive', answer: true },
+          { text: RESET.cancelIt, style: 'destructive', answer: true },
         ]
       : [{ text: 'OK', style: 'cancel', answer: false }],
     {
@@ -67,7 +67,7 @@ async function askAboutReset({ state, controller }: SecretIdentity, reset: Asked
   if (stops === null) askedAbout.delete(controller);
   if (!stops) return;
   const stopped = await controller.veto(resetId, landsAt).catch(() => false);
-  showAlert(stopped ? cancelled : failed);
+  showAlert(stopped ? RESULT.vetoed : RESULT.vetoFailed);
 }
 
 /** Shows what became of a recovery key, of removed devices and of a fresh start, if the person couldn’t hear it before. */

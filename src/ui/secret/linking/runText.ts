@@ -24,7 +24,7 @@ export interface RunText extends Words {
 const FAILURES = new Map([
   ['timed-out', 'It took longer than a minute, so it stopped. Start again.'],
   ['reconnected', 'The connection dropped, so it stopped. Start again.'],
-  ['aborted', 'The other device stopped it. Start again.'],
+  ['aborted', 'The other device cancelled it. Start again.'],
   ['not-confirmed', 'It wasn’t confirmed here, so nothing changed. Start again.'],
   ['not-listed', 'The approval never finished, so this device gave the key back. Approve it again.'],
   ['unanswered', 'No answer from the server — check your connection.'],

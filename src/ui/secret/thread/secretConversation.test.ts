@@ -98,7 +98,7 @@ test('a message that this phone refuses to send stays in the thread, and can be 
   await until('it is refused', () => hers.unsent.sends.length === 1);
   const [first] = hers.unsent.sends;
   expect(hers.unsent.wordings!.get(first!.nonce)).toMatchObject({
-    label: expect.stringContaining('Ben has no device with secret chats'),
+    label: expect.stringContaining('Ben hasn’t set up secret chats yet'),
     retryable: true,
   });
   hers.unsent.retry(first!.nonce);
