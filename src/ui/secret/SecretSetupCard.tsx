@@ -2,6 +2,7 @@ import { useEffect } from 'react';
 import { View } from 'react-native';
 import { bringIntoView } from '../../platform/input/focus';
 import { isRunLive } from '../../secretchat/sync/syncState';
+import { secretRefusalText } from '../../secretchat/texts/dialogs';
 import { secretPaneText } from '../../secretchat/texts/pane';
 import { secretThreadText } from '../../secretchat/texts/thread';
 import { ActionButton } from '../controls/ActionButton';
@@ -13,7 +14,7 @@ import { RunCard } from './linking/RunCard';
 import { type DeviceSetupStep, joiningRun, secretDeviceStep } from './linking/runText';
 import { useRunOnScreen } from './linking/useRunOnScreen';
 import { NoDeviceLeft } from './NoDeviceLeft';
-import { approveHint, leftText, refusalText } from './outcomes';
+import { approveHint, leftText } from './outcomes';
 import type { SecretIdentity } from './types';
 import { useFate, useSecretAct } from './useSecretAct';
 
@@ -65,7 +66,12 @@ function Card({ identity, step }: { readonly identity: SecretIdentity; readonly 
         <ActionButton
           label={thisDevice.setUp}
           disabled={busy}
-          onPress={() => void act(async () => refusalText(await controller.identity.setUp()))}
+          onPress={() =>
+            void act(async () => {
+              const outcome = await controller.identity.setUp();
+              return outcome === 'ok' ? null : secretRefusalText(outcome);
+            })
+          }
         />
       )}
       {step === 'approve' && (
