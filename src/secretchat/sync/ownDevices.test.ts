@@ -257,6 +257,19 @@ test.each([
   expect(ada.identity.state.vault).toEqual({ kind: 'none' });
 });
 
+test('a server that is slow to answer still learns that the phone has left the secret chats', async () => {
+  const other = await people.letIn(ada);
+  const left = certifiedView(ada.identity.state.vault)!.sdId;
+  for (const type of ['secret-roster', 'secret-result']) people.lies.lie(type, () => []);
+  await people.outcome(ada.identity.ownDevices.leave());
+  people.lies.behave();
+  other.cut();
+  other.connect();
+  const devices = () => certifiedView(other.identity.state.vault)?.devices ?? [];
+  await people.until('it is off the list', () => devices().every((device) => device.sdId !== left));
+  expect(devices()).toHaveLength(2);
+});
+
 test('who disowned the present keys is told to start fresh, and not that a removal was cancelled or is on its way', async () => {
   await people.outcome(ada.identity.alerts.answerKeysChanged(false));
   const { ownDevices, approving } = ada.identity;

@@ -180,8 +180,10 @@ export class OwnDevices {
     if (!isSameUser()) return 'unanswered';
     let outcome = 'unanswered';
     if (next === 'local') outcome = 'ok';
-    else if (isReached && core.isLive(login)) {
-      const answer = await this.own.publish(login, next).catch(() => null);
+    else if (core.state.enabled && core.isLive(login)) {
+      const published = this.own.publish(login, next).catch(() => null);
+      // A slow server is told, too, but not waited for.
+      const answer = isReached && (await published);
       if (answer) outcome = answer.ok ? 'ok' : refusalOf(answer);
     }
     await vault.wipe(userId);
