@@ -55,7 +55,7 @@ export function SecretNudges({ secret }: { readonly secret: SecretIdentity }) {
   const isBeneathCall = useStore(callInFront);
   const picked = pickApprovalSheet({ scanning, question, busy, run, closedRun: closed, scanError, hint });
   const mode = isBeneathCall ? null : picked;
-  useAddedDevices(secret, isBeneathCall || scanning || mode !== null);
+  useAddedDevices(secret, scanning || picked !== null);
 
   const scanned = async (raw: string) => {
     setScanning(false);

@@ -42,6 +42,14 @@ test('a double tap on "Show numbers" approves nobody', async () => {
   await expect.element(button('Scan again')).toBeVisible();
 });
 
+const newcomer = {
+  fromSession: 'n',
+  sdId: 'n',
+  label: '',
+  platform: 'android',
+  expiresAt: Date.now() + 1e6,
+};
+
 test('the person is asked about a device that another one approved until they say whose it is', async () => {
   const added = ['Stranger', 'Laptop'].map((label) => ({
     sdId: label,
@@ -68,6 +76,15 @@ test('the person is asked about a device that another one approved until they sa
     ['others.answerAdded', 'Stranger'],
   ]);
   await button('OK').click();
+  await button('Later').click();
+  for (const isCalling of [true, false]) {
+    callInFront.set(isCalling);
+    await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+  }
+  secrets.set({ waiting: [newcomer] });
+  await expect.element(button('Scan its code')).toBeVisible();
+  expect(button('Yes, it was me').elements()).toEqual([]);
+  secrets.set({ waiting: [] });
   await button('Yes, it was me').click();
   await vi.waitFor(() => expect(asked.at(-1)).toEqual(['others.answerAdded', 'Laptop']));
 });
@@ -84,13 +101,6 @@ test('a device that was removed elsewhere is no longer asked about', async () =>
 
 test('sheets and alerts about devices wait until a call has ended', async () => {
   const stranger = { sdId: 's', label: 'Stranger', platform: 'desktop' as const, addedAt: 1 };
-  const newcomer = {
-    fromSession: 'n',
-    sdId: 'n',
-    label: '',
-    platform: 'android',
-    expiresAt: Date.now() + 1e6,
-  };
   const secrets = createSecretIdentity({ vault: CERTIFIED, added: [stranger] });
   await render(<Shown of={secrets}>{(secret) => <SecretNudges secret={secret} />}</Shown>);
   await expect.element(button('Yes, it was me')).toBeVisible();

@@ -8,6 +8,8 @@ import { secretAddedAlertText, secretWaitingText } from '../../../secretchat/tex
 import { secretRefusalText } from '../../../secretchat/texts/dialogs';
 import type { AddedDevice } from '../../../secretchat/vault/types';
 import { useIsForeground } from '../../../state/hooks/useIsForeground';
+import { useStore } from '../../../state/hooks/useStore';
+import { callInFront } from '../../../state/stores/callInFront';
 import { showAlert } from '../../overlays/alert';
 import { shutOut } from '../outcomes';
 import { ask } from '../questions';
@@ -79,13 +81,14 @@ async function askAboutAdded(
 export function useAddedDevices({ state, controller }: SecretIdentity, covered: boolean): void {
   const { added } = state;
   const foreground = useIsForeground();
+  const isBeneathCall = useStore(callInFront);
   const told = useRef(new Set<string>());
-  /** Devices about which the person wants to answer later: when the app comes to the foreground again. */
+  /** Devices about which the person wants to answer later: once a sheet closes, or the app comes to the foreground. */
   const putOff = useRef(new Set<string>());
   const [asking, setAsking] = useState(false);
   useEffect(() => {
+    if (covered || !foreground) putOff.current.clear();
     if (!foreground) {
-      putOff.current.clear();
       for (const device of added) {
         if (told.current.has(device.sdId)) continue;
         told.current.add(device.sdId);
@@ -95,7 +98,7 @@ export function useAddedDevices({ state, controller }: SecretIdentity, covered: 
       return;
     }
     const device = added.find(({ sdId }) => !putOff.current.has(sdId));
-    if (!device || covered || asking) return;
+    if (!device || covered || isBeneathCall || asking) return;
     setAsking(true);
     told.current.delete(device.sdId);
     void cancelSecretNudge();
@@ -103,5 +106,5 @@ export function useAddedDevices({ state, controller }: SecretIdentity, covered: 
       if (!isDone) putOff.current.add(device.sdId);
       setAsking(false);
     });
-  }, [added, foreground, covered, asking, controller]);
+  }, [added, foreground, covered, isBeneathCall, asking, controller]);
 }
