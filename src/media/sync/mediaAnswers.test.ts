@@ -146,3 +146,10 @@ test('each page of a gallery gets its own answer', async () => {
     { items: [], hasMore: false, before: 7 },
   ]);
 });
+
+test('a gallery that is opened during a short break is loaded once the connection is back', async () => {
+  const { api, clock, take } = startMediaSync({ awaitLive: async (ms) => ms > 15_000 });
+  void api.requestMediaHistory('dm:a');
+  await clock.advance(0);
+  expect(types(take())).toEqual(['media-history-req']);
+});

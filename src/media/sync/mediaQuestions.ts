@@ -78,6 +78,7 @@ export function createMediaQuestions({ hasKey, ...line }: QuestionsOptions) {
     requestMediaHistory: (conversationRef, before, beforeId) =>
       histories.ask(pageKey(conversationRef, beforeId === undefined ? undefined : before), {
         ...PATIENCE,
+        liveMs: WAITER_TIMEOUT_MS,
         frame: { type: 'media-history-req', conversationRef, before, beforeId },
         offline: null,
         noReply: null,
