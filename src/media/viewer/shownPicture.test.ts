@@ -156,8 +156,14 @@ test('an expired picture is brought back by another device, and looked for meanw
   expect(state()).toBe('unservable');
   tell('waiting');
   expect(state()).toBe('requested');
+  // Requested once more, it is looked for as at first, but only until the server gives up.
+  await clock.advance(20_000);
+  expect([state(), ensure.mock.calls.length]).toEqual(['requested', looks + 1]);
+  tell('retry');
+  await clock.advance(1000 * MINUTE);
+  expect([state(), ensure.mock.calls.length]).toEqual(['expired', looks + 1]);
   tell('available');
-  expect([state(), ensure.mock.calls.length]).toEqual(['loading', looks + 1]);
+  expect([state(), ensure.mock.calls.length]).toEqual(['loading', looks + 2]);
 });
 
 test('news from other devices change nothing for a picture that isn’t missing', async () => {

@@ -126,6 +126,11 @@ export class ShownPicture implements Readable<PictureView> {
   private show(state: PictureView['state']): void {
     if (state === 'expired' || state === 'requested' || state === 'unservable') this.isWanted = true;
     else if (state !== 'loading' && state !== 'retrying') this.isWanted = false;
+    // Nothing is checked any more, and what is requested later is checked as at first.
+    if (!['loading', 'retrying', 'requested', 'waiting-key'].includes(state)) {
+      this.cancelTimer();
+      this.checks = 0;
+    }
     patch(this.view, { state });
   }
 
@@ -154,9 +159,7 @@ export class ShownPicture implements Readable<PictureView> {
     const { persists } = this.manner;
     const retryMs =
       outcome === 'retry' && persists ? mediaRetryDelayMs(this.retries++, retryAfterMs) : undefined;
-    const isMissing = outcome === 'need-key' || outcome === 'requested';
     this.show(mediaTileStateFor(outcome, retryMs === undefined));
-    if (!isMissing) this.checks = 0;
     // An expired picture was requested by a tap, so it is checked again even where the tile doesn't retry by itself.
     const checkMs = outcome === 'requested' || (outcome === 'need-key' && persists);
     this.after(checkMs ? mediaKeyRecheckDelayMs(this.checks++) : retryMs, () => void this.fetch());
