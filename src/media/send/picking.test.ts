@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { sha256 } from '../../platform/crypto/crypto';
 import { createFakePictures, drawing, fakePicture, fakeVideos } from '../../platform/doubles/pictures';
 import { MOBILE_FILE_SEND_MAX_BYTES } from '../../vocabulary/limits';
+import { TransferHolds } from '../service/transferHolds';
 import type { PreparedPicks } from '../types';
 import { compressPicture } from './compressPicture';
 import { canShrinkToFit, shrinkBitrate, shrunkSize } from './compressVideo';
@@ -18,7 +19,7 @@ function picking(files: readonly File[], hosts: Partial<PickingHosts> = {}) {
     pictures: createFakePictures(),
     videos: fakeVideos,
     shrinkVideo: null,
-    keepAwake: { activate() {}, deactivate() {} },
+    holds: new TransferHolds(),
     io: {
       hashFile: async (file) => Buffer.from(sha256(new Uint8Array(await file.arrayBuffer()))).toString('hex'),
     },
@@ -111,8 +112,13 @@ test('a video picked as media loses the place where it was taken, one picked as 
 });
 
 test('a video that is too large is made smaller, or named as too large', async () => {
-  const shrinkVideo = vi.fn(async () => fakePicture({ w: 1280, h: 720 }, 'video/mp4'));
-  const { prepared } = await picking([hugeVideo()], { shrinkVideo }).pickMedia(1);
+  const holds = new TransferHolds();
+  const shrinkVideo = vi.fn(async () => {
+    expect(holds.get().sending).toBe(true);
+    return fakePicture({ w: 1280, h: 720 }, 'video/mp4');
+  });
+  const { prepared } = await picking([hugeVideo()], { shrinkVideo, holds }).pickMedia(1);
+  expect(holds.get().sending).toBe(false);
   expect(shrinkVideo).toHaveBeenCalledWith(
     expect.objectContaining({ size: { w: 1280, h: 720 }, bitsPerSecond: 2_500_000 }),
   );

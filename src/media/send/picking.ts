@@ -2,11 +2,11 @@ import { log } from '../../platform/log';
 import type { Size } from '../../platform/mediaFiles/pictures';
 import type { Videos } from '../../platform/mediaFiles/videos';
 import type { ShrinkVideo } from '../../platform/mediaFiles/videoTranscoder';
-import type { KeepAwake } from '../../platform/screen/keepAwake';
 import { copyPicked, type Pickers, type PickRequest } from '../../platform/storage/pickers';
 import { MAX_MEDIA_ATTACHMENTS_PER_MSG } from '../../vocabulary/files/media';
 import { isVideoMime, normalizeFileMime, safeFileName } from '../../vocabulary/files/mediaFiles';
 import { newId } from '../../vocabulary/ids';
+import type { TransferHolds } from '../service/transferHolds';
 import type { PreparedFile, PreparedMedia, PreparedPicks } from '../types';
 import { canShrinkToFit, compressVideo, shrunkSize } from './compressVideo';
 import {
@@ -25,7 +25,7 @@ export interface PickingHosts extends ImageHosts {
   readonly pickers: Pickers;
   readonly videos: Videos;
   readonly shrinkVideo: ShrinkVideo | null;
-  readonly keepAwake: KeepAwake;
+  readonly holds: Pick<TransferHolds, 'hold'>;
   /** Which media the server accepts; called at the moment of use. */
   readonly takes: () => { readonly videos: boolean; readonly files: boolean };
 }
@@ -49,7 +49,7 @@ interface VideoLook extends Size {
 }
 
 export function createPicking(hosts: PickingHosts): Picking {
-  const { pickers, pictures, videos, io, shrinkVideo, keepAwake, takes } = hosts;
+  const { pickers, pictures, videos, io, shrinkVideo, holds, takes } = hosts;
 
   const look = async ({ file, durationMs }: Picked): Promise<VideoLook | null> => {
     try {
@@ -95,11 +95,11 @@ export function createPicking(hosts: PickingHosts): Picking {
     }
 
     // Shrinking can take minutes, in which the phone must not sleep.
-    keepAwake.activate('shrink');
+    const release = holds.hold('send');
     const small = await compressVideo(
       { file: pick.file, size: seen ?? undefined, durationMs: seen?.durationMs },
       shrinkVideo,
-    ).finally(() => keepAwake.deactivate('shrink'));
+    ).finally(release);
     if (!small) return { tooBig: name };
     const smallName = safeFileName(`${name.replace(/\.[^.]*$/, '')}.mp4`);
     const smallSeen = seen && { ...seen, ...shrunkSize(seen) };

@@ -3,7 +3,6 @@ import type { Clock } from '../../platform/clock';
 import type { Pictures } from '../../platform/mediaFiles/pictures';
 import { videos } from '../../platform/mediaFiles/videos';
 import { shrinkVideo } from '../../platform/mediaFiles/videoTranscoder';
-import type { KeepAwake } from '../../platform/screen/keepAwake';
 import type { Folder } from '../../platform/storage/files';
 import type { Pickers } from '../../platform/storage/pickers';
 import type { StoreCell } from '../../state/storeCell';
@@ -29,7 +28,6 @@ export interface SendingHosts {
   readonly unsentCell: StoreCell;
   readonly pickers: Pickers;
   readonly pictures: Pictures;
-  readonly keepAwake: KeepAwake;
   readonly media: () => Folder;
   readonly notices: Pick<NoticeBoard, 'showNotice'>;
   readonly drafts: DraftStore;
