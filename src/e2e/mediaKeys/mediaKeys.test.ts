@@ -22,7 +22,7 @@ import {
   rewrap,
   wrapForDevice,
 } from './mediaWrap';
-import { type MediaSendTarget, mintEpochWraps, sealSendWraps, sendKeysFor } from './sendKeys';
+import { type MediaSendTarget, mintEpochWraps, sendKeysFor } from './sendKeys';
 
 const contentKey: ContentKey = { key: new Uint8Array(32).fill(7), chunkSize: 1 << 20 };
 const keyEnvelope = serializeKeyEnvelope(contentKey);
@@ -142,8 +142,8 @@ describe('the media keys of a message', () => {
     expect(await sendKeysFor(target, [], null)).toEqual({});
   });
 
-  test('open on each device, and are ordered by media item', () => {
-    const wraps = sealSendWraps(media, devices);
+  test('open on each device, and are ordered by media item', async () => {
+    const { mediaWraps: wraps = [] } = (await sendKeysFor({ legacy: false, devices }, media))!;
     expect(wraps.map(({ mediaId, keyId }) => mediaId + keyId)).toEqual(['m1k0', 'm1k1', 'm2k0', 'm2k1']);
     for (const { mediaId, keyId, wrap } of wraps) {
       const { secretKey } = keyId === 'k0' ? phone : laptop;

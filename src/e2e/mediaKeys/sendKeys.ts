@@ -127,11 +127,12 @@ export async function sendKeysFor(
     if (epochKey?.channelId !== epoch.channelId || epochKey.epoch !== epoch.epoch) return null;
     return orNull(() => ({ mediaSeals: sealEpochSeals(mediaKeys, epochKey) }));
   }
-  const mediaWraps: MediaWrap[] = [];
+  const wraps: MediaWrap[] = [];
   for (const device of target.legacy === false ? devices : []) {
-    mediaWraps.push(...(orNull(() => sealSendWraps(mediaKeys, [device])) ?? []));
+    wraps.push(...(orNull(() => sealSendWraps(mediaKeys, [device])) ?? []));
     await pause?.();
   }
+  const mediaWraps = mediaKeys.flatMap(({ mediaId }) => wraps.filter((wrap) => wrap.mediaId === mediaId));
   if (mediaWraps.length > 0) return { mediaWraps };
   // Only the legacy tier may fall back to keys that the server can read.
   return tier !== undefined && tier !== 'legacy' ? null : { mediaKeys };
