@@ -20,7 +20,7 @@ import type { DraftStore } from '../state/stores/drafts';
 import type { NoticeBoard } from '../state/stores/transientNotice';
 import { subscribeToAll } from '../state/subscribeToAll';
 import { JOIN_TOKEN } from '../vocabulary/config';
-import type { RetentionPick } from '../vocabulary/files/retention';
+import { effectiveRetentionPick, type RetentionPick, retentionPicks } from '../vocabulary/files/retention';
 import type { AppPrefs } from '../vocabulary/prefs';
 import { createAvatarSync } from './avatar/avatarSync';
 import { createCommunityIconSync } from './avatar/communityIcons';
@@ -135,7 +135,10 @@ export function createMedia(gateway: Gateway, hosts: MediaHosts) {
   const offers = () => mediaOffers(features());
   /** How long the server keeps what the person sends, unless they choose otherwise. */
   const retention: Readable<RetentionPick> = {
-    get: () => hosts.prefs.get().defaultRetention,
+    get() {
+      const { defaultRetention } = hosts.prefs.get();
+      return effectiveRetentionPick(defaultRetention, retentionPicks(offers())) ?? defaultRetention;
+    },
     subscribe: hosts.prefs.subscribe,
   };
   const retentions = new SentRetentions(hosts.secureStore);

@@ -131,6 +131,16 @@ test('two phones side by side share nothing but the time', async () => {
   expect(await held(there)).toEqual([0, false, '30d', 0, true, []]);
 });
 
+test('what is kept for a day stays so when it joins others for which Direct only is preferred, but not offered', async () => {
+  const { phone, signIn } = await start();
+  await signIn({ mediaAttachments: true, mediaTiers: true });
+  phone.retentionChoices.choose('me', 'direct');
+  const draft = textDraft({ text: '', picked: [] });
+  phone.drafts.stashDraft('me|dm:ann', { ...draft, tray: ['a'] });
+  phone.drafts.handBack('me|dm:ann', { ...draft, tray: ['b'], retention: '1d' });
+  expect(phone.drafts.peekDraft('me|dm:ann')?.retention).toBe('1d');
+});
+
 test('messages written offline are sent after a restart of the app', async () => {
   const disk = createDisk();
   const first = await start({ disk });

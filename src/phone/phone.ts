@@ -130,7 +130,7 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
   const retentionChoices = createRetentionChoices(secureStore, prefs);
   const mutes = createMutes(secureStore, clock);
   const deviceKeys = createDeviceKeys(secureStore);
-  const drafts = new DraftStore(clock, () => prefs.get().defaultRetention);
+  const drafts = new DraftStore(clock, () => subsystems.media.retention.get());
   const carriedDrafts = createCarriedDrafts(secureStore, drafts);
   const links = createInboundLinks(hosts.links, () => session.get().serverUrl);
   const onboarding = createOnboarding(secureStore);

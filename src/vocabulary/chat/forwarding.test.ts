@@ -67,7 +67,7 @@ test('attachments still loading hold the forward up, or are left behind when ask
 test('one attachment kept for a day makes the whole forward so', () => {
   const target = { tiered: true, direct: false, carriesDirect: false, oneDay: false };
   expect(forwardPick({ ...target, oneDay: true, choice: '30d' })).toBe('1d');
-  expect(forwardPick({ ...target, choice: 'direct' })).toBe('1d');
+  expect(forwardPick({ ...target, choice: 'direct' })).toBe('30d');
   expect(forwardPick(target)).toBeUndefined();
   expect(forwardPick({ ...target, tiered: false, choice: '30d' })).toBeUndefined();
 });

@@ -3,11 +3,9 @@
 import { type Attachment, forwardMediaStep, type MediaOutcome, type UploadRefusal } from '../files/media';
 import { type FormatBytes, mediaUploadRefusedText, storageUsedSuffix } from '../files/mediaTexts';
 import {
-  effectiveRetentionPick,
   forwardRetention,
   isDirectAttachment,
   knownMediaRetentionPick,
-  MEDIA_RETENTION_TIERS,
   type RetentionPick,
 } from '../files/retention';
 
@@ -54,10 +52,7 @@ export function forwardPick(target: {
   const { tiered, direct, carriesDirect, oneDay, choice } = target;
   if (direct && (carriesDirect || choice === 'direct')) return 'direct';
   if (!tiered) return undefined;
-  return forwardRetention(
-    oneDay ? '1d' : undefined,
-    choice && effectiveRetentionPick(choice, MEDIA_RETENTION_TIERS),
-  );
+  return forwardRetention(oneDay ? '1d' : undefined, choice === 'direct' ? '30d' : choice);
 }
 
 export async function planForwardMedia<Item>(input: ForwardPlanInput<Item>): Promise<ForwardPlan<Item>> {

@@ -21,7 +21,7 @@ test('only retentions that the conversation can keep are offered and used', () =
   expect(retentionPicks({ ...all, forcedDirect: true, direct: false })).toEqual(['30d', '1d']);
   expect(retentionPicks({ ...all, tiers: false })).toEqual([]);
   expect(effectiveRetentionPick('1d', ['direct'])).toBe('direct');
-  expect(effectiveRetentionPick('direct', ['30d', '1d'])).toBe('1d');
+  expect(effectiveRetentionPick('direct', ['30d', '1d'])).toBe('30d');
   expect(effectiveRetentionPick(undefined, ['30d', '1d'])).toBe('30d');
   expect(effectiveRetentionPick('1d', [])).toBeUndefined();
   expect(forwardRetention('1d', '30d')).toBe('1d');

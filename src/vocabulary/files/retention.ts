@@ -29,17 +29,11 @@ export function retentionPicks(offer: {
   return offer.direct ? [...MEDIA_RETENTION_PICKS] : [...MEDIA_RETENTION_TIERS];
 }
 
-/**
- * The pick itself if it is offered, otherwise the strictest one offered: an attachment that was meant to stay off the
- * server is then kept there as briefly as possible.
- */
-export function effectiveRetentionPick(
+/** The pick itself if it is offered, otherwise the first one offered: with Direct only out of reach, that is 30 days. */
+export const effectiveRetentionPick = (
   pick: RetentionPick | undefined,
   offered: readonly RetentionPick[],
-): RetentionPick | undefined {
-  if (pick && offered.includes(pick)) return pick;
-  return pick ? offered.at(-1) : offered[0];
-}
+): RetentionPick | undefined => (pick && offered.includes(pick) ? pick : offered[0]);
 
 /** For attachments that were picked separately but go out in one message. Null stands for `usual`. */
 export function stricterRetention(

@@ -22,10 +22,10 @@ test.each<[string, Partial<SendSituation>, string]>([
   expect(sendPlan({ ...idle, ...situation })).toBe(expected);
 });
 
-test('the retention is what was picked, else what the person prefers, or the strictest that is offered instead', () => {
+test('the retention is what was picked, else what the person prefers, or 30 days', () => {
   const means = { attachable: true, videos: true, files: true, tiers: true, direct: false };
   expect(retentionChoice(means, '1d', '30d')?.value).toBe('1d');
-  expect(retentionChoice(means, null, 'direct')).toEqual({ value: '1d', options: ['30d', '1d'] });
+  expect(retentionChoice(means, null, 'direct')).toEqual({ value: '30d', options: ['30d', '1d'] });
   expect(retentionChoice({ ...means, tiers: false }, '1d', '30d')).toBeNull();
 });
 
