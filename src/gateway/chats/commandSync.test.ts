@@ -94,14 +94,6 @@ describe('a command', () => {
     }
   });
 
-  test('is still known after its bot has left', () => {
-    const bots = [{ botId: 'b', commands: [{ name: 'roll' }] }];
-    const community = { id: 'k', channels: [] };
-    sync.handle({ type: 'community-list', communities: [{ ...community, bots }] });
-    sync.handle({ type: 'community-upsert', community: { ...community, bots: [] } });
-    expect(sync.api.commandNames.get('k')).toEqual(new Set(['roll']));
-  });
-
   test('clears no status line but its own', async () => {
     const first = await invoke();
     const second = await invoke();

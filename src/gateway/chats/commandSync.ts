@@ -8,7 +8,6 @@ import {
   commandSendingLabel,
   commandTimeoutLabel,
 } from '../../vocabulary/chat/botCommands';
-import type { Community } from '../../vocabulary/community/communities';
 import { withKey, withoutKey } from '../../vocabulary/maps';
 import { communityFrames } from '../community/frames';
 import { connectionFrames } from '../line/frames';
@@ -71,13 +70,11 @@ interface CommandSyncOptions {
 
 /** Runs the slash commands of bots, and keeps what the bots answer to this person alone. */
 export function createCommandSync({ send, awaitLive, clock = systemClock }: CommandSyncOptions) {
-  // By channel id, except for `commandNames`.
+  // By channel id.
   const store = createStore({
     commandRecents: new Map() as ReadonlyMap<string, readonly CommandRecent[]>,
     commandStatus: new Map() as ReadonlyMap<string, CommandStatus>,
     privateReplies: new Map() as PrivateReplies,
-    /** The commands of each community's bots, by community id, including bots that have left since. */
-    commandNames: new Map() as ReadonlyMap<string, ReadonlySet<string>>,
   });
   const results = new Waiters<InvokeResult, SentBy<typeof commandSends>>({ send, awaitLive, clock });
   const lingering = new KeyedTimers(clock);
@@ -116,14 +113,6 @@ export function createCommandSync({ send, awaitLive, clock = systemClock }: Comm
     const isSame = (recent: CommandRecent) => recent.botId === botId && recent.command === command;
     return recents && (recents.find(isSame)?.lastUsedAt ?? 0);
   };
-
-  function noteCommands({ id, bots = [] }: Pick<Community, 'id' | 'bots'>): void {
-    const { commandNames } = store.get();
-    const known = commandNames.get(id);
-    const names = bots.flatMap(({ commands = [] }) => commands.map(({ name }) => name));
-    if (names.every((name) => known?.has(name))) return;
-    patch(store, { commandNames: withKey(commandNames, id, new Set([...(known ?? []), ...names])) });
-  }
 
   const keepReplies = (keep: (reply: PrivateReply) => boolean) =>
     patch(store, { privateReplies: keepPrivateReplies(store.get().privateReplies, keep) });
@@ -195,13 +184,11 @@ export function createCommandSync({ send, awaitLive, clock = systemClock }: Comm
       patch(store, { privateReplies: addPrivateReply(store.get().privateReplies, message) }),
     'community-removed': ({ communityId }) => keepReplies((reply) => reply.communityId !== communityId),
     'community-list'({ communities }) {
-      communities.forEach(noteCommands);
       const channelIds = new Set(communities.flatMap(({ channels }) => channels.map(({ id }) => id)));
       keepReplies((reply) => channelIds.has(reply.channelId));
     },
     'community-upsert'({ community }) {
       const { id, channels } = community;
-      noteCommands(community);
       keepReplies((reply) => reply.communityId !== id || channels.some((c) => c.id === reply.channelId));
     },
   };

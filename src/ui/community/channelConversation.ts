@@ -105,9 +105,6 @@ export function channelConversation(given: Readable<ChannelSurroundings>): Conve
       get slash() {
         return slash();
       },
-      get commandNames() {
-        return gateway.commands.commandNames.get(communityId);
-      },
       send: chat.send,
       sendTyping: chat.sendTyping,
     },

@@ -110,8 +110,6 @@ export interface ConversationWriting {
   readonly textCap: number;
   readonly mentionCandidates: readonly MentionCandidate[];
   readonly slash?: BotCommands;
-  /** The names of all commands that bots have offered here, also of those that have left. */
-  readonly commandNames?: ReadonlySet<string> | undefined;
   send(text: string, extras?: SendExtras): void;
   sendTyping(isTyping: boolean): void;
 }

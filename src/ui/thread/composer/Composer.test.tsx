@@ -517,21 +517,6 @@ test('a command that returns while something else is written is set aside, and n
   await expect.element(page.getByText(command)).not.toBeInTheDocument();
 });
 
-test('a command whose bot has left becomes a message only when the person says so', async () => {
-  const { slash } = reminder();
-  const commandNames = new Set(['remind']);
-  const { conversation } = await open({ writing: { slash, commandNames } });
-  await field.fill(command);
-  conversation.set({ writing: { slash: undefined, commandNames } });
-  await sendButton.click();
-  await page.getByRole('button', { name: 'Cancel', exact: true }).click();
-  await expect.element(field).toHaveValue(command);
-  expect(handlers.send).not.toHaveBeenCalled();
-  await sendButton.click();
-  await page.getByRole('button', { name: 'Send as a message' }).click();
-  expect(handlers.send).toHaveBeenCalledExactlyOnceWith(command, undefined);
-});
-
 test('a text over the limit is not sent and says why', async () => {
   await open({ writing: { textCap: 5 } });
   await field.fill('123456');

@@ -13,7 +13,6 @@ import {
 import type { CommandArg } from '../../../vocabulary/chat/botCommands';
 import { bumpEmojiRecent } from '../../emoji/picker/emojiStore';
 import { systemKeyboard } from '../../keyboard/systemKeyboard';
-import { CANCEL, showAlert } from '../../overlays/alert';
 import { Attachments, type MediaDraft } from '../attach/attachments';
 import { type FormatId, MARKUP_ACTIONS } from '../body/markupActions';
 import type { ThreadMessage } from '../conversation';
@@ -196,9 +195,6 @@ export class ComposerModel implements ComposerPort {
       case 'save':
         this.edits.save();
         break;
-      case 'gone':
-        this.askToPost(submit.command, submit.as);
-        break;
       case 'text':
       case 'media':
         this.postAs(submit.kind);
@@ -280,19 +276,6 @@ export class ComposerModel implements ComposerPort {
       const returned = textDraft({ text: '', picked: [], aside: [{ text, picked }] });
       conversation.drafts?.handBack(draftKey, returned);
     }
-  }
-
-  /** Asks before posting a command whose bot has left: it was meant for the bot alone. */
-  private askToPost(command: string, as: 'text' | 'media'): void {
-    const { text } = this.field.store.get();
-    showAlert(
-      `/${command} is no longer available here`,
-      'Do you want to send it as a message? Everybody here can read it then.',
-      [
-        CANCEL,
-        { text: 'Send as a message', onPress: () => this.field.store.get().text === text && this.postAs(as) },
-      ],
-    );
   }
 
   private postAs(kind: 'text' | 'media'): void {

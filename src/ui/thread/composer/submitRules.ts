@@ -9,7 +9,6 @@ import type { TextSpan } from './fieldText';
 import { survivingMentions } from './mentionPicks';
 import {
   type ChosenCommand,
-  detectSlashToken,
   NO_SLASH_VIEW,
   type SlashEntry,
   type SlashPickRow,
@@ -41,15 +40,13 @@ export type Submit =
   | { readonly kind: 'none' | 'save' | 'text' | 'media' }
   /** The command's options are missing or wrong. */
   | { readonly kind: 'refused' }
-  /** The text or caption is a command whose bot has left. */
-  | { readonly kind: 'gone'; readonly command: string; readonly as: 'text' | 'media' }
   | { readonly kind: 'invoke'; readonly entry: SlashEntry; readonly args: readonly CommandArg[] }
   | { readonly kind: 'pick'; readonly row: SlashPickRow };
 
 export function submitOf(
   composer: ComposerText,
   edit: EditState | null,
-  { slash, textCap, commandNames }: Pick<ConversationWriting, 'slash' | 'textCap' | 'commandNames'>,
+  { slash, textCap }: Pick<ConversationWriting, 'slash' | 'textCap'>,
   media: Omit<SendSituation, 'text'>,
 ): Submit {
   const { text } = composer;
@@ -62,13 +59,7 @@ export function submitOf(
   if (view.mode === 'pick' && row && slashPicksOnSubmit(row, view.token)) return { kind: 'pick', row };
   if (textBudget(text, textCap).over > 0) return { kind: 'none' };
   if (edit) return { kind: canSaveEdit(edit, text) ? 'save' : 'none' };
-  const kind = sendPlan({ text, ...media });
-  const command = detectSlashToken(text, text.length)?.name;
-  const isGone =
-    command !== undefined &&
-    commandNames?.has(command) &&
-    !slash?.entries.some((entry) => entry.command.name === command);
-  return isGone && kind !== 'none' ? { kind: 'gone', command, as: kind } : { kind };
+  return { kind: sendPlan({ text, ...media }) };
 }
 
 /** Whether a caption can be sent as it is: neither too long nor a command. */
