@@ -13,7 +13,10 @@ import { isObject, jsonObject } from '../../vocabulary/jsonObject';
 /** Joins a few keystrokes into one write, and is short enough for the loss of them not to matter. */
 const SAVE_AFTER_MS = 300;
 
-const isWrittenDraft = (value: unknown): value is WrittenDraft =>
+/** Earlier versions set some texts aside, to be put back by hand. */
+type StoredDraft = WrittenDraft & { readonly aside?: readonly Pick<WrittenDraft, 'text' | 'picked'>[] };
+
+const isStoredDraft = (value: unknown): value is StoredDraft =>
   isObject(value) &&
   typeof value.key === 'string' &&
   typeof value.text === 'string' &&
@@ -35,16 +38,9 @@ export function createCarriedDrafts(secureStore: SecureStore, drafts: DraftStore
     if (found === UNREADABLE || !isDue) return;
     isDue = false;
     stored = found;
-    const newer = new Map(drafts.writtenDrafts().map(({ key, text }) => [key, text]));
     const all = jsonObject(found);
-    for (const { key, ...draft } of Array.isArray(all) ? all.filter(isWrittenDraft) : []) {
-      const { text, picked, aside = [] } = draft;
-      // Joined to another text, written since the start, this one could be sent along with it unread.
-      const isAside = text !== '' && ![undefined, '', text].includes(newer.get(key));
-      const returned = isAside
-        ? { ...draft, text: '', picked: [], aside: [{ text, picked }, ...aside] }
-        : draft;
-      drafts.handBack(key, textDraft(returned));
+    for (const { key, aside = [], ...draft } of Array.isArray(all) ? all.filter(isStoredDraft) : []) {
+      for (const returned of [draft, ...aside]) drafts.handBack(key, textDraft(returned));
     }
   };
 

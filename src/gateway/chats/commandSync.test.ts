@@ -46,11 +46,12 @@ describe('a command', () => {
   test.each([
     [{ error: 'invalid-options', detail: 'sides is required' }, '/roll: sides is required'],
     [{ error: 'forbidden' }, "You can't send messages in this channel."],
+    [{ error: 'bot-unavailable' }, "Dicey (bot) can't answer commands in this channel.", 'is over'],
     [{}, "The server didn't answer. /roll may not have gone through."],
     [{ error: 'from-the-future' }, "The server didn't answer. /roll may not have gone through."],
-  ])('refused with %o says why for eight seconds', async (result, text) => {
+  ])('refused with %o says why for eight seconds', async (result, text, isOver = '') => {
     const { accepted } = await invoke(result);
-    expect(await accepted).toBe(false);
+    expect(await accepted).toBe(isOver !== '');
     expect(status()).toMatchObject({ tone: 'error', text });
     await clock.advance(7999);
     expect(status()).toBeDefined();

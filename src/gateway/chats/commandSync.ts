@@ -122,7 +122,7 @@ export function createCommandSync({ send, awaitLive, clock = systemClock }: Comm
       wantsRecents = { type: 'command-recents-req', communityId, channelId };
       send(wantsRecents);
     },
-    /** True when the server took the command; what went wrong otherwise shows in `commandStatus`. */
+    /** False if the same text may run the command later. What went wrong shows in `commandStatus`. */
     async invokeCommand(invocation: CommandInvocation): Promise<boolean> {
       const { communityId, channelId, botId, botName, command, options } = invocation;
       const startedIn = generation;
@@ -152,7 +152,8 @@ export function createCommandSync({ send, awaitLive, clock = systemClock }: Comm
         const text = error && commandFailureLabel(error, botName, command, detail);
         // A newer server may give a reason that has no text here, but the status line must not stay blank.
         showError(channelId, nonce, text || commandFailureLabel('no-reply', botName, command)!);
-        return false;
+        // What is no command any more would be posted to everybody.
+        return error === 'bot-unavailable' || error === 'unknown-command';
       }
       remember(interactionId, invocation);
       clearStatus(channelId, nonce);

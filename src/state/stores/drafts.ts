@@ -24,12 +24,6 @@ export interface UnsavedEdit {
   readonly reason?: string;
 }
 
-/** A text that was set aside for another one. Joined to that one, it would be sent along with it. */
-export interface AsideText {
-  readonly text: string;
-  readonly picked: readonly Mention[];
-}
-
 /** What is to be said of picks that could not be attached. */
 export interface LeftOut {
   readonly dropped: number;
@@ -41,8 +35,6 @@ export type ComposerDraft<Item = unknown> = {
   readonly picked: readonly Mention[];
   readonly replyTarget?: ReplyTarget | null | undefined;
   readonly edits?: readonly UnsavedEdit[];
-  /** One of these returns to an empty composer by itself, otherwise only when the person says so. */
-  readonly aside?: readonly AsideText[];
   /** The attachments, compared by identity. */
   readonly tray: readonly Item[];
   readonly retention: RetentionPick | null;
@@ -62,7 +54,7 @@ export type DraftKey = `${string}|${ConversationRef | SecretRef}`;
 /** Searches the whole key, whatever the ids look like: rather one draft too few is stored than one that is secret. */
 const isSecretKey = (key: DraftKey): boolean => key.includes('|secret:');
 
-type WrittenText = Pick<ComposerDraft, 'text' | 'picked' | 'replyTarget' | 'edits' | 'aside'>;
+type WrittenText = Pick<ComposerDraft, 'text' | 'picked' | 'replyTarget' | 'edits'>;
 export type WrittenDraft = WrittenText & { readonly key: DraftKey };
 
 /** The attachments of a draft, and how long the server is to keep them. */
@@ -89,8 +81,7 @@ export const textDraft = (written: WrittenText): ComposerDraft<never> => ({
 
 const isBlank = (text: string) => text.trim() === '';
 
-const isUnwritten = ({ text, edits = [], aside = [] }: WrittenText) =>
-  isBlank(text) && edits.length === 0 && aside.length === 0;
+const isUnwritten = ({ text, edits = [] }: WrittenText) => isBlank(text) && edits.length === 0;
 
 const isEmptyDraft = ({ tray, leftOut, ...draft }: ComposerDraft): boolean =>
   tray.length === 0 && !leftOut?.dropped && !leftOut?.notice && isUnwritten(draft);
@@ -106,14 +97,6 @@ export function joinPicks(stored: readonly Mention[], returned: readonly Mention
   const known = new Set(stored.map((pick) => pick.userId));
   return [...stored, ...returned.filter((pick) => !known.has(pick.userId))];
 }
-
-export const joinAside = (
-  stored: readonly AsideText[] | undefined,
-  returned: readonly AsideText[],
-): readonly AsideText[] => [
-  ...(stored ?? []),
-  ...returned.filter(({ text }) => !stored?.some((other) => other.text === text)),
-];
 
 export const joinTrays = <Item>(
   stored: readonly Item[],
@@ -218,7 +201,6 @@ export class DraftStore {
           picked: joinPicks(stored.picked, returned.picked),
           replyTarget: stored.replyTarget ?? returned.replyTarget,
           edits: returned.edits ? [...(stored.edits ?? []), ...returned.edits] : stored.edits,
-          aside: returned.aside ? joinAside(stored.aside, returned.aside) : stored.aside,
           tray: joinTrays(stored.tray, returned),
           retention: joinRetention(stored, returned, this.usualRetention()),
           uploadError: returned.uploadError ?? stored.uploadError,
@@ -234,13 +216,12 @@ export class DraftStore {
 
   /** The texts that may be stored: none of secret chats. The attachments are stored in another place. */
   writtenDrafts = (): readonly WrittenDraft[] =>
-    Array.from(this.standing(), ([key, { text, picked, replyTarget, edits, aside }]) => ({
+    Array.from(this.standing(), ([key, { text, picked, replyTarget, edits }]) => ({
       key,
       text,
       picked,
       replyTarget,
       edits,
-      aside,
     }))
       .filter((draft) => !isUnwritten(draft) && !isSecretKey(draft.key))
       .sort((a, b) => (a.key < b.key ? -1 : 1));

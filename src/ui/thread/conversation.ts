@@ -119,7 +119,7 @@ export interface BotCommands {
   readonly entries: readonly SlashEntry[];
   readonly recents: readonly CommandRecent[];
   requestRecents(): void;
-  /** Resolves to true once the server has taken the command; otherwise `status` says why not. */
+  /** Resolves to false if the same text may run the command later. `status` says what went wrong. */
   invoke(entry: SlashEntry, args: readonly CommandArg[]): Promise<boolean>;
   readonly status?: CommandStatus;
   dismissStatus(): void;

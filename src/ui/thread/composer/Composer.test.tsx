@@ -473,16 +473,18 @@ function reminder() {
   return { slash, answer: (isTaken: boolean) => answer(isTaken) };
 }
 
-test('a command that the server rejected returns, one that it took does not', async () => {
+test('a command that the server rejected returns to an empty field, one that it took does not', async () => {
   const { slash, answer } = reminder();
   const { conversation, view } = await open({ writing: { slash } });
-  for (const [isTaken, left] of [
-    [false, command],
-    [true, ''],
+  for (const [isTaken, typed, left] of [
+    [false, '', command],
+    [false, 'On my way', 'On my way'],
+    [true, '', ''],
   ] as const) {
     await field.fill(command);
     await sendButton.click();
     await expect.element(field).toHaveValue('');
+    await field.fill(typed);
     answer(isTaken);
     await expect.element(field).toHaveValue(left);
   }
@@ -492,29 +494,7 @@ test('a command that the server rejected returns, one that it took does not', as
   answer(false);
   await view.rerender(<Thread conversation={conversation} />);
   await expect.element(field).toHaveValue(command);
-  expect(slash.invoke).toHaveBeenCalledTimes(3);
-});
-
-test('a command that returns while something else is written is set aside, and not sent with it', async () => {
-  const { slash, answer } = reminder();
-  const { conversation, view } = await open({ writing: { slash } });
-  await field.fill(command);
-  await sendButton.click();
-  await field.fill('On my');
-  answer(false);
-  await expect.element(page.getByText(command)).toBeVisible();
-  await userEvent.keyboard(' way');
-  await expect.element(field).toHaveValue('On my way');
-  await view.rerender(<Thread conversation={conversationWith({ ref: 'dm:bob' })} />);
-  await view.rerender(<Thread conversation={conversation} />);
-  await page.getByRole('button', { name: 'Put it back' }).click();
-  await expect.element(field).toHaveValue(command);
-  await page.getByRole('button', { name: 'Put it back' }).click();
-  await expect.element(field).toHaveValue('On my way');
-  await sendButton.click();
-  expect(handlers.send).toHaveBeenCalledExactlyOnceWith('On my way', undefined);
-  await page.getByRole('button', { name: 'Delete what was set aside' }).click();
-  await expect.element(page.getByText(command)).not.toBeInTheDocument();
+  expect(slash.invoke).toHaveBeenCalledTimes(4);
 });
 
 test('a text over the limit is not sent and says why', async () => {

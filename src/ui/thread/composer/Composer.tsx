@@ -17,7 +17,7 @@ import { AttachArea, type Attaching, useAttaching } from '../attach/AttachArea';
 import { paperclipBehaviour, paperclipLabel, sendPlan, trailingTool } from '../attach/attachRules';
 import type { MentionCandidate } from '../threadAuthors';
 import { useConversation, useConversationFields, useThread, useThreadState } from '../threadContext';
-import { AsideBanner, EditBanner, ReplyBanner } from './bars/ComposerBanner';
+import { EditBanner, ReplyBanner } from './bars/ComposerBanner';
 import { FormatBar } from './bars/FormatBar';
 import { MentionBar } from './bars/MentionBar';
 import { SlashBar } from './bars/SlashBar';
@@ -59,7 +59,6 @@ function OpenComposer({ model }: { readonly model: ComposerModel }) {
     }),
   );
   const composer = useStore(model.field.store);
-  const [aside] = composer.aside;
   const edit = useThreadState((state) => state.edit);
   const replyTarget = useThreadState((state) => state.replyTarget);
   const drawer = useThreadState((state) => state.drawer);
@@ -104,13 +103,6 @@ function OpenComposer({ model }: { readonly model: ComposerModel }) {
           <ReplyBanner target={replyTarget} resolveAuthor={resolveAuthor} onClose={model.cancelReply} />
         )}
         {edit && <EditBanner edit={edit} onClose={model.edits.cancel} />}
-        {aside && !edit && (
-          <AsideBanner
-            text={aside.text}
-            onTakeUp={() => model.takeUp(aside)}
-            onLetGo={() => model.letGo(aside)}
-          />
-        )}
         {slash && (
           <SlashBar
             view={view}

@@ -3,7 +3,6 @@
 import type { TextInput } from 'react-native';
 import { type Clock, systemClock } from '../../../platform/clock';
 import { createStore, patch } from '../../../state/store';
-import type { AsideText } from '../../../state/stores/drafts';
 import type { Mention } from '../../../vocabulary/chat/messages';
 import type { Thread } from '../threadContext';
 import type { Composing } from './editRules';
@@ -20,8 +19,6 @@ export interface ComposerState extends ComposerText {
   readonly echo: SentEcho | null;
   /** The person has tried to send the command in the text, but its options didn't allow it. */
   readonly tried: boolean;
-  /** Texts that were set aside, for the person to put back. */
-  readonly aside: readonly AsideText[];
 }
 
 export const at = (caret: number): TextSpan => ({ start: caret, end: caret });
@@ -37,7 +34,6 @@ export class ComposerField {
     chosen: null,
     dismissedAt: null,
     tried: false,
-    aside: [],
   });
   /** The text field; null while it isn't mounted. */
   readonly input: { current: TextInput | null } = { current: null };

@@ -3,13 +3,7 @@
 import { type Clock, systemClock } from '../../../platform/clock';
 import { READ_FIRST_MS } from '../../../platform/input/presses';
 import { patch } from '../../../state/store';
-import {
-  type AsideText,
-  draftOnClose,
-  type HandedBack,
-  joinAside,
-  textDraft,
-} from '../../../state/stores/drafts';
+import { draftOnClose, type HandedBack, textDraft } from '../../../state/stores/drafts';
 import type { CommandArg } from '../../../vocabulary/chat/botCommands';
 import { bumpEmojiRecent } from '../../emoji/picker/emojiStore';
 import { systemKeyboard } from '../../keyboard/systemKeyboard';
@@ -202,21 +196,11 @@ export class ComposerModel implements ComposerPort {
     }
   };
 
-  /** Puts a text that was set aside back into the field, and sets the current one aside. */
-  takeUp = (one: AsideText): void => {
-    this.swapIn(one);
-    this.field.focus();
-  };
-
-  letGo = (one: AsideText): void =>
-    patch(this.field.store, { aside: this.field.store.get().aside.filter((other) => other !== one) });
-
   /** Takes a stored draft, or what could not be sent. */
   receive = (draft: MediaDraft): HandedBack => {
     const { longText } = this.thread.conversation;
     const edits = storedEdits(draft.edits ?? [], (id) => longText?.awaitsEdit(id) ?? true);
     this.field.compose((now) => takeBack(now, { ...draft, edits }));
-    if (draft.aside) this.receiveAside(draft.aside);
     this.attachments.receive(draft);
     const { replyTarget } = draft;
     const { state, conversation } = this.thread;
@@ -235,28 +219,13 @@ export class ComposerModel implements ComposerPort {
     const kept = draftOnClose({ text: now.text, picked: now.picked, tray, editing: now.edit });
     const edits = unsavedEdits(leaveEdit(now));
     const { replyTarget } = this.thread.state.get();
-    const { aside } = this.field.store.get();
-    return { ...kept, replyTarget, edits, aside, retention, uploadError: null, uploadRefusal: null };
+    return { ...kept, replyTarget, edits, retention, uploadError: null, uploadRefusal: null };
   }
 
   /** A saved edit has just been replaced by the earlier draft. A second press must not send that unread. */
   private isJustBack(): boolean {
     const { text, echo } = this.field.store.get();
     return echo !== null && text === echo.base && this.clock.now() - echo.at < READ_FIRST_MS;
-  }
-
-  private receiveAside(returned: readonly AsideText[]): void {
-    const { text, aside } = this.field.store.get();
-    patch(this.field.store, { aside: joinAside(aside, returned) });
-    const [first] = returned;
-    if (first && text === '' && !this.thread.state.get().edit) this.swapIn(first);
-  }
-
-  private swapIn(one: AsideText): void {
-    const { text, picked, aside } = this.field.store.get();
-    const others = aside.filter((other) => other.text !== one.text);
-    const left = text.trim() === '' ? others : [...others, { text, picked }];
-    this.field.set(one.text, undefined, { picked: one.picked, aside: left });
   }
 
   private clear(): void {
@@ -269,13 +238,14 @@ export class ComposerModel implements ComposerPort {
 
   private async invoke(entry: SlashEntry, args: readonly CommandArg[]): Promise<void> {
     const { conversation, draftKey } = this.thread;
+    const { drafts } = conversation;
     const { text, picked } = this.field.store.get();
     const taken = conversation.writing.slash?.invoke(entry, args);
     this.clear();
-    if (draftKey && !(await taken)) {
-      const returned = textDraft({ text: '', picked: [], aside: [{ text, picked }] });
-      conversation.drafts?.handBack(draftKey, returned);
-    }
+    if (!draftKey || !drafts || (await taken)) return;
+    // Joined to another text, it would be posted with it, and a command there would no longer be one.
+    const standing = drafts.writtenDrafts().find(({ key }) => key === draftKey);
+    if (!standing?.text.trim()) drafts.handBack(draftKey, textDraft({ text, picked }));
   }
 
   private postAs(kind: 'text' | 'media'): void {

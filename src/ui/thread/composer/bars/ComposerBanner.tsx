@@ -3,7 +3,6 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import type { ReplyTarget } from '../../../../vocabulary/chat/messages';
 import { marksBot } from '../../../../vocabulary/people/names';
 import { keepsFieldFocus } from '../../../browserProps';
-import { ActionButton } from '../../../controls/ActionButton';
 import { HitArea } from '../../../controls/HitArea';
 import { createStyles } from '../../../createStyles';
 import { Icon, type IconName } from '../../../Icon';
@@ -20,14 +19,13 @@ interface ComposerBannerProps {
   readonly label: string;
   readonly badge?: ReactNode;
   readonly snippet: string;
-  readonly action?: ReactNode;
   /** Label of the close button, for screen readers. */
   readonly closeLabel: string;
   readonly onClose: () => void;
 }
 
 /** Says above the composer what its text is for. */
-function ComposerBanner({ icon, label, badge, snippet, action, closeLabel, onClose }: ComposerBannerProps) {
+function ComposerBanner({ icon, label, badge, snippet, closeLabel, onClose }: ComposerBannerProps) {
   return (
     <View style={styles.banner}>
       <Icon name={icon} size={iconSize.sm} color={colors.textFaint} />
@@ -42,7 +40,6 @@ function ComposerBanner({ icon, label, badge, snippet, action, closeLabel, onClo
           {snippet}
         </WrittenText>
       </View>
-      {action}
       <Pressable
         role="button"
         aria-label={closeLabel}
@@ -78,28 +75,6 @@ export function ReplyBanner({ target, resolveAuthor, onClose }: ReplyBannerProps
     />
   );
 }
-
-interface AsideBannerProps {
-  readonly text: string;
-  readonly onTakeUp: () => void;
-  readonly onLetGo: () => void;
-}
-
-/** A text that was set aside while another one was being written. The person can put it back into the field. */
-export const AsideBanner = ({ text, onTakeUp, onLetGo }: AsideBannerProps) => (
-  <ComposerBanner
-    icon="history"
-    label="Set aside"
-    snippet={text}
-    action={
-      <View {...keepsFieldFocus}>
-        <ActionButton small tone="plain" label="Put it back" onPress={onTakeUp} />
-      </View>
-    }
-    closeLabel="Delete what was set aside"
-    onClose={onLetGo}
-  />
-);
 
 function editSnippet({ gone, loading, failed, notice }: EditState): string {
   if (gone) return 'Copy your text — it can’t be saved';
