@@ -39,7 +39,8 @@ test('a message mentions those picked whose name is still in it, each once', () 
   expect(applyMentionPick('hi @an, you', 3, 6, 'Ann')).toEqual({ text: 'hi @Ann , you', caret: 8 });
   const ann = { userId: '1', name: 'Ann' };
   const tanaka = { userId: '5', name: '田中' };
-  const known = [ann, tanaka, { userId: '6', name: '田中一郎' }, { userId: '7', name: 'Ann Lee' }];
+  const annLee = { userId: '7', name: 'Ann Lee' };
+  const known = [ann, tanaka, { userId: '6', name: '田中一郎' }, annLee];
   const bot = { userId: '1', name: 'Helper', kind: 'bot' } as const;
   const kept = (text: string, picks: readonly Mention[]) => survivingMentions(text, picks, known);
   expect(kept('@Ann and @Helper', [ann, bot, ann, { userId: '2', name: 'ann' }])).toEqual([bot, ann]);
@@ -52,6 +53,11 @@ test('a message mentions those picked whose name is still in it, each once', () 
   expect(kept('@Ann, hi', [ann, otherAnn])).toEqual([otherAnn]);
   expect(kept('@Ann and @Ann', [ann, otherAnn])).toEqual([ann, otherAnn]);
   expect(kept('Ann', [ann])).toBe(undefined);
+  expect(kept('@Anns Vorschlag', [ann])).toEqual([ann]);
+  expect(kept('@Annas Vorschlag', [ann, anna])).toEqual([anna]);
+  expect(kept('@Ann Lees Vorschlag', [annLee])).toEqual([annLee]);
+  expect(survivingMentions('@Annas Vorschlag', [ann], [ann, anna])).toBe(undefined);
+  expect(kept('@Ann Leeds gefällt mir', [ann])).toEqual([ann]);
   // Longer names that begin with a picked one are those of other people.
   expect(kept('@田中さん、明日', [tanaka])).toEqual([tanaka]);
   expect(kept('@田中一郎さん、@Ann Lee', [tanaka, ann])).toBe(undefined);

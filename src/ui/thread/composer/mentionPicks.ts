@@ -76,8 +76,8 @@ export function applyMentionPick(text: string, start: number, end: number, name:
 }
 
 /**
- * The picks whose name still stands in the text, as the message will show it: "@Anna" doesn't mention Ann, nor does
- * "@Ann Lee" where somebody is known by that name.
+ * The picks whose name still stands in the text, whatever follows it, as in "@Anns". The longest name counts: "@Anna"
+ * doesn't mention Ann where somebody is called Anna, nor does "@Ann Lee".
  */
 export function survivingMentions(
   text: string,
@@ -85,7 +85,12 @@ export function survivingMentions(
   known: readonly Mention[],
 ): Mention[] | undefined {
   if (picks.length === 0) return undefined;
-  const named = findMentionSpans(text, [...picks, ...known]).map(({ entry }) => entry.name);
+  const whole = new Map(findMentionSpans(text, known).map(({ start, entry }) => [start, entry.name]));
+  const named = Array.from(text.matchAll(/@/g), ({ index }) => {
+    const people = whole.has(index) ? picks : [...picks, ...known];
+    const begun = people.map(({ name }) => name).filter((name) => text.startsWith(name, index + 1));
+    return begun.reduce((a, b) => (b.length > a.length ? b : a), whole.get(index) ?? '');
+  });
   const kept = new Map<string, Mention>();
   // Of two people with one name, the one picked last is meant.
   for (const pick of [...picks].reverse()) {
