@@ -87,17 +87,18 @@ function QuickReactions({ picking, onReact, onToggle }: QuickReactionsProps) {
   useEmojiCatalogue();
   const tone = useStore(skinToneStore);
   const room = useWindowDimensions().width - BESIDE_QUICK;
+  const width = Math.min(QUICK_WIDTH, room / QUICK_REACTIONS.length);
   return (
     <View style={styles.quick}>
-      {QUICK_REACTIONS.slice(0, Math.floor(room / QUICK_WIDTH)).map((base) => {
+      {QUICK_REACTIONS.map((base) => {
         const emoji = applySkinTone(base, tone);
         return (
           <EmojiButton
             key={base}
             emoji={emoji}
-            width={QUICK_WIDTH}
+            width={width}
             height={touch.min}
-            fontSize={27}
+            fontSize={0.675 * width}
             onPress={() => onReact(emoji)}
           />
         );

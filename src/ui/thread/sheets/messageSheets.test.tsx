@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { ChatMessage } from '../../../vocabulary/chat/messages';
@@ -33,6 +33,21 @@ test('a reaction has the chosen skin tone, and back closes the open picker first
   expect([onReact.mock.calls, onClose.mock.calls.length, emojiRecents()[0]]).toEqual([[['🙏🏿']], 1, '🙏']);
   await userEvent.keyboard('{Escape}');
   expect(onClose).toHaveBeenCalledTimes(2);
+});
+
+test('on a small phone, all eight quick reactions stand beside the button for more', async () => {
+  onTestFinished(() => page.viewport(414, 896));
+  await page.viewport(320, 640);
+  await render(<MessageActionsSheet onReact={() => {}} onClose={() => {}} />);
+  const edges = page
+    .getByRole('button', { name: /^\p{Extended_Pictographic}|Pick another emoji/u })
+    .elements()
+    .map((element) => element.getBoundingClientRect());
+  expect(edges).toHaveLength(9);
+  for (const [at, { left, right }] of edges.entries()) {
+    expect(left).toBeGreaterThanOrEqual(edges[at - 1]?.right ?? 0);
+    expect(right).toBeLessThanOrEqual(320);
+  }
 });
 
 test('a pinned message names its author, and that of a blocked person shows nothing more', async () => {
