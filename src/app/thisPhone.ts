@@ -16,12 +16,10 @@ let stopPhone = () => {};
 let stopSession = () => {};
 
 export const thisPhone = lazyCode(async () => {
-  const [{ createPhone }, { secretCopy }, { forgetEmojiPickerState }] = await Promise.all([
+  const [{ createPhone }, { secretCopy }] = await Promise.all([
     import('../phone/phone'),
     import('../state/secretCopy'),
-    import('../ui/emoji/picker/emojiStore'),
   ]);
-  deviceSession.forgetToo(forgetEmojiPickerState);
   const phone = createPhone(deviceSession);
   // Another window may still be writing data that this one is going to read.
   void entered.then(() => {

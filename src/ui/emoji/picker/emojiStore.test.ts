@@ -41,18 +41,6 @@ test('a skin tone chosen while the stored one is being read is kept', async () =
   expect(await new EmojiStore(storage).loadEmojiSkinTone()).toBe(5);
 });
 
-test('recent emoji and skin tone of one account are gone for the next, also from storage', async () => {
-  const storage = createFakeSecureStore({ [RECENTS]: '["🎉"]', [TONE]: '3' });
-  const store = new EmojiStore(storage);
-  await store.forgetEmojiPickerState();
-  expect([store.emojiRecents(), store.emojiSkinTone()]).toEqual([[], 0]);
-  store.bumpEmojiRecent('🔥');
-  await settled();
-  const again = new EmojiStore(storage);
-  await again.loadEmojiPickerState();
-  expect([again.emojiRecents(), again.emojiSkinTone()]).toEqual([['🔥'], 0]);
-});
-
 test.each([
   ['{"0":"👍"}', '7', [], 0],
   ['[1,"👍",null]', '-1', ['👍'], 0],

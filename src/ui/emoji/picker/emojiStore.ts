@@ -68,14 +68,6 @@ export class EmojiStore {
     return next;
   };
 
-  /** Called when the account is removed from this phone: the next person starts afresh. */
-  forgetEmojiPickerState = async (): Promise<void> => {
-    await this.loadEmojiPickerState();
-    this.recentsStore.set([]);
-    this.toneStore.set(DEFAULT_SKIN_TONE);
-    await Promise.all([this.storage.delete(RECENTS_KEY), this.storage.delete(SKIN_TONE_KEY)]);
-  };
-
   /** Reads the stored list once; after a failure the next caller reads again. */
   private readRecents(): Promise<void> {
     this.recentsRead ??= this.storage.get(RECENTS_KEY).then(
@@ -97,7 +89,6 @@ export const {
   loadEmojiRecents,
   loadEmojiSkinTone,
   loadEmojiPickerState,
-  forgetEmojiPickerState,
   bumpEmojiRecent,
   setEmojiSkinTone,
   /** The skin tone as a store, for components that show it. */
