@@ -9,19 +9,7 @@ import { createStyles } from '../../createStyles';
 import { Icon, type IconName } from '../../Icon';
 import { Text, WrittenText } from '../../Text';
 import { chipTones, colors, iconSize, radius, space, typeScale } from '../../theme';
-import { bodyCopyText } from '../../thread/body/copyText';
 import { type HitGroup, searchSnippet } from './searchRows';
-
-/**
- * The message as the conversation shows it, without the marks of bold text and the like. If it was found by the address of a
- * link, that has to be seen, too.
- */
-function textOf(body: string, query: string): string {
-  // Spoilers first: a long text may have been cut off within one.
-  const written = coverSpoilers(body, Number.POSITIVE_INFINITY);
-  const { plain } = bodyCopyText(written, { mentions: [] });
-  return [plain, written].find((text) => searchSnippet(text, query).match) ?? plain;
-}
 
 const ICONS: Record<HitGroup['kind'], IconName> = { dm: 'chat', group: 'friends', channel: 'hash' };
 
@@ -57,7 +45,8 @@ export const SearchHitRow = memo(function SearchHitRow({
   today,
   onOpen,
 }: SearchHitRowProps) {
-  const body = author === null ? BLOCKED_MESSAGE : textOf(hit.body, settled);
+  // The server sends whole texts here, so "a || b" hides nothing.
+  const body = author === null ? BLOCKED_MESSAGE : coverSpoilers(hit.body, Number.POSITIVE_INFINITY);
   const { before, match, after } = searchSnippet(body, author === null ? '' : settled);
   const spoken = author === null ? `${body} in ${label}` : `${author} in ${label}: ${body}`;
   const closed = tag === null;

@@ -52,7 +52,7 @@ test('the first search is sent at once, later ones when the person pauses typing
     )
     .toBeDisabled();
   await expect.poll(() => document.querySelector('body > [aria-live]')?.textContent).toBe('3 messages found');
-  const found = page.getByRole('button', { name: 'You in Crew: The boat' });
+  const found = page.getByRole('button', { name: 'You in Crew: The **boat**' });
   await found.click();
   expect(gateway.chat({ kind: 'group', id: 'g' }).history.landOnId).toBe('1');
   expect(onOpenHit.mock.calls).toEqual([['group:g']]);
