@@ -60,6 +60,7 @@ export function CapturePreview(props: CapturePreviewProps) {
           <ActionButton wide tone="plain" label="Retake" testID="camera-retake" onPress={onRetake} />
           <ActionButton
             wide
+            icon={joinsMessage ? 'plus' : 'send'}
             label={joinsMessage ? 'Add to message' : 'Send'}
             testID="camera-send"
             onPress={onSend}
