@@ -147,7 +147,7 @@ function AiDraftCard(props: AiDraftCardProps) {
           {refusal}
         </Text>
       ) : (
-        <Text style={styles.dim}>{AI_DRAFT_DETAIL}</Text>
+        <Text style={styles.title}>{AI_DRAFT_DETAIL}</Text>
       )}
       <View style={styles.buttons}>
         <ActionButton
