@@ -89,12 +89,7 @@ export function createGroupSync(options: GroupSyncOptions) {
     addGroupMember: (groupId: string, userId: string) =>
       void send({ type: 'group-add-member', groupId, userId }),
     leaveGroup: (groupId: string) => void send({ type: 'group-leave', groupId }),
-    setGroupAiPosts(groupId: string, allow: boolean) {
-      const group = groups.get(groupId);
-      // Shown at once; it may take long until the server confirms it.
-      if (group) groups.set(groupId, { ...group, aiPosts: allow });
-      send({ type: 'group-ai-set', groupId, allow });
-    },
+    setGroupAiPosts: (groupId: string, allow: boolean) => void send({ type: 'group-ai-set', groupId, allow }),
     sendGroupCallJoin(groupId: string) {
       callGroup = groupId;
       send({ type: 'group-call-join', groupId });

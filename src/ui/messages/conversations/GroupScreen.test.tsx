@@ -77,8 +77,10 @@ test("a group's owner decides whether members’ AIs may post, and the others ar
   await userEvent.click(page.getByText('Allow members’ AIs: on'));
   await userEvent.click(button('Turn off'));
   expect(phone.take('group-ai-set')).toEqual([{ groupId: 'g', allow: false }]);
-  phone.loseLine();
   await userEvent.click(button('More for Ann & Ben'));
+  await expect.element(page.getByText('Allow members’ AIs: on')).toBeVisible();
+  phone.setGroup({ aiPosts: false });
+  phone.loseLine();
   await userEvent.click(page.getByText('Allow members’ AIs: off'));
   await expect.element(page.getByText(/^Waiting for the connection — you can send/)).toBeVisible();
   await userEvent.click(button('OK'));
