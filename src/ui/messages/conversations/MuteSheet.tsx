@@ -65,10 +65,10 @@ export function MuteSheet(props: MuteSheetProps) {
           ))}
         </>
       )}
-      {anyChannelMuted && (
+      {muted && anyChannelMuted && (
         <SheetRow
           icon="bell"
-          label={muted ? UNMUTE_WITH_CHANNELS_LABEL : 'Unmute all channels'}
+          label={UNMUTE_WITH_CHANNELS_LABEL}
           testID="mute-unmute-all"
           onClose={onClose}
           onPress={() => onUnmute(true)}

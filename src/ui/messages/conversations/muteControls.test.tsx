@@ -62,17 +62,6 @@ test('a community can be muted and unmuted together with its channels', async ()
   await expect.element(page.getByTestId('mute-unmute-all')).not.toBeInTheDocument();
 });
 
-test('channels that are still muted once their community is not can be unmuted together', async () => {
-  for (const id of ['c', 'day', 'none']) mute(id, MUTE_FOREVER);
-  await render(<MuteBell {...acme} />);
-  await bell('Notification settings for Acme').click();
-  await press('Unmute community');
-  expect(['c', 'day', 'none'].map(mutedUntilOf)).toEqual([0, MUTE_FOREVER, MUTE_FOREVER]);
-  await bell('Mute notifications for Acme').click();
-  await press('Unmute all channels');
-  expect(['c', 'day', 'none'].map(mutedUntilOf)).toEqual([0, 0, 0]);
-});
-
 test('on a phone held sideways, the last choice of the mute sheet can be reached', async () => {
   await page.viewport(740, 360);
   onTestFinished(() => page.viewport(414, 896));
