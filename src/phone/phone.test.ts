@@ -490,23 +490,6 @@ test('a busy person gets no message notifications, and what was read on another 
   expect(cancel.mock.calls.flat()).not.toContain('dm:ben');
 });
 
-test('the notifications of a conversation go with it', async () => {
-  const display = vi.spyOn(notifications, 'display').mockResolvedValue(true);
-  const cancel = vi.spyOn(notifications, 'cancel').mockResolvedValue();
-  const { signIn, deliver, appState } = await start();
-  await signIn();
-  deliver(friends('ann', 'ben'));
-  appState.become('background');
-  for (const fromUserId of ['ann', 'ben']) {
-    const message = { id: `of ${fromUserId}`, ts: 1, fromUserId, toUserId: 'me', body: 'Hi' };
-    deliver({ type: 'dm', message });
-  }
-  await vi.waitFor(() => expect(display).toHaveBeenCalledTimes(2), 5000);
-  deliver(friends('ben'));
-  const cancelled = () => cancel.mock.calls.flat().filter((id) => id.startsWith('dm:'));
-  await vi.waitFor(() => expect(cancelled()).toEqual(['dm:ann']));
-});
-
 test('a missed call leaves a notification when the app is not in front, where a message would', async () => {
   const display = vi.spyOn(notifications, 'display').mockResolvedValue(true);
   const { phone, signIn, deliver, appState } = await start();

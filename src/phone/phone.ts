@@ -9,11 +9,9 @@ import { createInboundLinks, type InboundLinks } from '../account/inboundLinks';
 import type { SelfUpdate } from '../account/native/selfUpdate';
 import { createMutes } from '../account/notifications/mutes';
 import {
-  cancelMessageNotification,
   cancelRinging,
   clearNotifications,
   displayRinging,
-  notifiedTags,
 } from '../account/notifications/notificationDisplay';
 import type { NotificationTag } from '../account/notifications/notificationTags';
 import { createPushRegistration } from '../account/notifications/pushRegistration';
@@ -70,7 +68,6 @@ import {
   type Navigation,
   onThreadOpened,
   tellOfLostCommunities,
-  withdrawGone,
 } from './navigation/navigation';
 import { AT_START } from './navigation/whereabouts';
 import { createNews } from './news';
@@ -264,7 +261,6 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
       () => keepToAccount(navigation, gateway),
       () => tellOfLostCommunities(gateway, notices.showNotice),
       () => leaveGoneThread(navigation, gateway, clock, notices.showNotice),
-      () => withdrawGone(gateway, { tags: notifiedTags, cancel: cancelMessageNotification }),
       () => clearClosedSearch(navigation, gateway),
       () => tellOfNotKept(outbox.notKept, connection, notices),
       // A notice about the conversation would cover its name.

@@ -244,9 +244,6 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
 
     scheduleMessageNotification: scheduleMessage,
 
-    /** The tags of all notifications of messages, also of those about to be shown. */
-    notifiedTags: (): ReadonlySet<NotificationTag> => new Set([...shows.keys(), ...delayed.keys()]),
-
     /** Whether a notification shows that message, or is about to. */
     isMessageNotified: (messageId: string): boolean =>
       [...delayed.values()].some((one) => one.messageId === messageId) ||
@@ -349,7 +346,6 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
 export const {
   displayMessageNotification,
   scheduleMessageNotification,
-  notifiedTags,
   isMessageNotified,
   replaceMessageNotification,
   displayGenericMessageNotification,

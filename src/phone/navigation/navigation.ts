@@ -1,4 +1,3 @@
-import { type NotificationTag, parseNotificationTag } from '../../account/notifications/notificationTags';
 import type { Cancel, Clock } from '../../platform/clock';
 import { createListeners } from '../../platform/listeners';
 import { createStore, type Readable } from '../../state/store';
@@ -139,28 +138,6 @@ export function tellOfLostCommunities(lists: Lists, tell: (text: string) => void
     known = all;
     // In one notice, as each replaces the one before.
     if (lost.length > 0 && isLoaded && lists.authed) tell(`You're no longer in ${lost.join(' or ')}.`);
-  });
-}
-
-interface Notified {
-  tags(): Iterable<NotificationTag>;
-  cancel(tag: NotificationTag): void;
-}
-
-/** Removes the notifications of a conversation that others have taken away, as they would lead nowhere. */
-export function withdrawGone(lists: Lists, notified: Notified): () => void {
-  let held: ReadonlySet<NotificationTag> = new Set();
-  return lists.subscribe(() => {
-    if (!lists.authed) return;
-    const before = held;
-    const now = new Set<NotificationTag>();
-    for (const tag of notified.tags()) {
-      const about = parseNotificationTag(tag);
-      if (!about || !('userId' in about || 'groupId' in about || 'channelId' in about)) continue;
-      if (isHeld(about, lists)) now.add(tag);
-      else if (before.has(tag)) notified.cancel(tag);
-    }
-    held = now;
   });
 }
 
