@@ -5,7 +5,7 @@ import type { ProfileTarget } from '../../../vocabulary/people/people';
 import { ListRow } from '../../controls/ListRow';
 import { JoinChip, UnreadPill } from '../../controls/listWidgets';
 import { createStyles } from '../../createStyles';
-import { Icon, type IconName } from '../../Icon';
+import { Icon } from '../../Icon';
 import { PersonPicture } from '../../people/PersonRow';
 import { Text, WrittenText } from '../../Text';
 import { colors, iconSize, typeScale } from '../../theme';
@@ -26,7 +26,6 @@ interface ConversationRowProps {
   /** The last midnight. */
   readonly today: number;
   readonly presenceLive: boolean;
-  readonly muted: boolean;
   readonly callBusy: boolean;
   readonly actions: ConversationRowActions;
 }
@@ -35,7 +34,6 @@ export const ConversationRow = memo(function ConversationRow({
   row,
   today,
   presenceLive,
-  muted,
   callBusy,
   actions,
 }: ConversationRowProps) {
@@ -62,8 +60,11 @@ export const ConversationRow = memo(function ConversationRow({
           <Text numberOfLines={1} style={[styles.title, isNew && styles.titleNew]}>
             {title}
           </Text>
-          {row.kind === 'secret' && <Mark icon="lock" spoken="Secret chat" bright={isNew} />}
-          {muted && <Mark icon="bellOff" spoken="Muted" />}
+          {row.kind === 'secret' && (
+            <View role="img" aria-label="Secret chat">
+              <Icon name="lock" size={iconSize.marker} color={isNew ? colors.textDim : colors.textFaint} />
+            </View>
+          )}
         </View>
         {preview !== '' && (
           <WrittenText
@@ -109,18 +110,6 @@ function Picture({ row, presenceLive, onOpenProfile }: PictureProps) {
     />
   );
 }
-
-interface MarkProps {
-  readonly icon: IconName;
-  readonly spoken: string;
-  readonly bright?: boolean;
-}
-
-const Mark = ({ icon, spoken, bright = false }: MarkProps) => (
-  <View role="img" aria-label={spoken}>
-    <Icon name={icon} size={iconSize.marker} color={bright ? colors.textDim : colors.textFaint} />
-  </View>
-);
 
 const styles = createStyles({
   group: {

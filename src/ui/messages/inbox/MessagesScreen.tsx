@@ -1,12 +1,10 @@
 import { useCallback, useMemo, useState } from 'react';
 import { ActivityIndicator, Pressable, View } from 'react-native';
-import { isMutedIn } from '../../../account/notifications/mutes';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { useLatest } from '../../../state/hooks/useLatest';
 import { useLazyCode } from '../../../state/hooks/useLazyCode';
 import { useMidnightRefresh } from '../../../state/hooks/useMidnightRefresh';
-import { useMinute } from '../../../state/hooks/useMinute';
 import { useOverdue } from '../../../state/hooks/useOverdue';
 import { lazyCode } from '../../../state/lazyCode';
 import type { Friend, Group, ProfileTarget } from '../../../vocabulary/people/people';
@@ -61,21 +59,17 @@ export function MessagesScreen(props: MessagesScreenProps) {
 
   const actions = useRowActions(props);
   const today = useMidnightRefresh();
-  const mutes = useGatewayValue(gateway, (g) => g.conversations.mutes);
-  // Takes the mark off rows whose mute has ended.
-  useMinute();
   const drawRow = useCallback(
     (row: Row) => (
       <ConversationRow
         row={row}
         today={today}
         presenceLive={presenceLive}
-        muted={isMutedIn(mutes, row.id)}
         callBusy={callBusy}
         actions={actions}
       />
     ),
-    [today, presenceLive, mutes, callBusy, actions],
+    [today, presenceLive, callBusy, actions],
   );
 
   return (
