@@ -133,11 +133,7 @@ function Agenda(props: EventsSheetViewProps) {
   }
   if (!events) return <Middle text="Loading…" />;
   const gone = focusEventId !== null && !focused && (
-    <Text style={styles.gone}>
-      {events.some(({ id }) => id === focusEventId)
-        ? 'That event is over.'
-        : 'That event is no longer on the calendar.'}
-    </Text>
+    <Text style={styles.gone}>That event is no longer on the calendar.</Text>
   );
   if (upcoming.length === 0) {
     return (

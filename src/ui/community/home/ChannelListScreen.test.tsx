@@ -218,15 +218,8 @@ test('the event that the sheet was opened for is shown, though its series was fo
   await userEvent.click(button('Show only the next one'));
   await expect.element(button('+5 more in this series')).toBeVisible();
   await expect.element(page.getByText('Event s4')).not.toBeInTheDocument();
-  phone.deliver(planned(series[0]!));
+  phone.deliver(planned(series[0]!, event('s4', -2 * HOUR)));
   await expect.element(page.getByText('That event is no longer on the calendar.')).toBeVisible();
-});
-
-test('who opens the notification of an event after its end reads that it is over', async () => {
-  const phone = await open({ focusEventId: 'past' });
-  phone.deliver(listed(), planned(event('past', -2 * HOUR), event('next', HOUR)));
-  await userEvent.click(button('Events, 1 upcoming'));
-  await expect.element(page.getByText('That event is over.')).toBeVisible();
 });
 
 test('long descriptions open in full, and don’t push the event asked for out of view', async () => {
