@@ -1,7 +1,9 @@
+import { useState } from 'react';
 import { View } from 'react-native';
 import { recoveryCodeGroups } from '../../../e2e/devices/recovery';
+import { announce } from '../../../platform/screen/announce';
 import { secretHistoryText } from '../../../secretchat/texts/history';
-import { useSecretCopy } from '../../../state/hooks/useSecretCopy';
+import { secretCopy } from '../../../state/secretCopy';
 import { ActionButton } from '../../controls/ActionButton';
 import { createStyles } from '../../createStyles';
 import { BottomSheet } from '../../overlays/BottomSheet';
@@ -12,6 +14,7 @@ import { colors, MONOSPACE, space, typeScale } from '../../theme';
 import { SecretCodeQr } from '../linking/SecretCodeQr';
 
 const TEXT = secretHistoryText.recovery;
+const STAYS = 'Copied — it stays on the clipboard until you copy something else.';
 
 interface RecoveryKeySheetProps {
   /** The key as text. */
@@ -25,7 +28,18 @@ interface RecoveryKeySheetProps {
 
 /** Shows a new recovery key, the only time that anybody can read it. */
 export function RecoveryKeySheet({ code, qr, onCancel, onLeave, onSaved }: RecoveryKeySheetProps) {
-  const { copied, copy } = useSecretCopy();
+  const [note, setNote] = useState('');
+  const copy = async () => {
+    setNote('');
+    try {
+      const { willBeCleared } = await secretCopy.copy(code);
+      const told = (await willBeCleared) ? TEXT.copied : STAYS;
+      setNote(told);
+      announce(told);
+    } catch {
+      // Nothing was copied.
+    }
+  };
   const groups = recoveryCodeGroups(code);
   return (
     <BottomSheet
@@ -44,8 +58,8 @@ export function RecoveryKeySheet({ code, qr, onCancel, onLeave, onSaved }: Recov
           </Text>
         ))}
       </View>
-      <ActionButton tone="quiet" label={TEXT.copy} onPress={() => void copy('key', code)} />
-      {copied && <Text style={styles.copied}>{copied.note}</Text>}
+      <ActionButton tone="quiet" label={TEXT.copy} onPress={() => void copy()} />
+      {note !== '' && <Text style={styles.copied}>{note}</Text>}
     </BottomSheet>
   );
 }

@@ -1,8 +1,9 @@
 import { useEffect, useRef, useState } from 'react';
 import { View } from 'react-native';
 import type { AiTokenReveal } from '../../../gateway/ai/records';
+import { clipboard } from '../../../platform/input/clipboard';
 import { focusView } from '../../../platform/input/focus';
-import { useSecretCopy } from '../../../state/hooks/useSecretCopy';
+import { announce } from '../../../platform/screen/announce';
 import { type AiMcpScope, aiMcpAddCommand, aiMcpScopeHint } from '../../../vocabulary/aiTexts';
 import { httpBase } from '../../../vocabulary/server';
 import { SettingsAction } from '../../controls/settings/SettingsAction';
@@ -24,23 +25,25 @@ interface TokenRevealProps {
 export function TokenReveal({ reveal, serverUrl, opensSettings, onDone }: TokenRevealProps) {
   const { token, secret } = reveal;
   const [scope, setScope] = useState<AiMcpScope>('user');
-  const { copied, copy } = useSecretCopy();
+  const [copied, setCopied] = useState<string | null>(null);
   const title = useRef<View>(null);
   // The form that had the focus is gone; move the focus here.
   useEffect(() => focusView(title.current), []);
   const mcpAddress = `${httpBase(serverUrl)}/mcp`;
   const command = aiMcpAddCommand(mcpAddress, secret, scope);
 
-  const copyRow = (what: string, label: string, text: string, hint = '') => {
-    const isCopied = copied?.what === what;
-    return (
-      <SettingsAction
-        label={isCopied ? 'Copied' : label}
-        hint={(isCopied && copied.note) || hint}
-        onPress={() => void copy(what, text)}
-      />
-    );
+  const copy = async (text: string) => {
+    try {
+      await clipboard.setText(text, { sensitive: true });
+      setCopied(text);
+      announce('Copied');
+    } catch {
+      setCopied(null);
+    }
   };
+  const copyRow = (label: string, text: string, hint = '') => (
+    <SettingsAction label={copied === text ? 'Copied' : label} hint={hint} onPress={() => void copy(text)} />
+  );
   return (
     <View>
       <View ref={title} style={styles.title}>
@@ -57,7 +60,7 @@ export function TokenReveal({ reveal, serverUrl, opensSettings, onDone }: TokenR
         Copy it now — this is the only time it’s shown. Anyone holding it can message your friends as you
         (with the AI tag), so keep it like a password.
       </SettingsNote>
-      {copyRow('token', 'Copy token', secret)}
+      {copyRow('Copy token', secret)}
       {command !== '' && (
         <>
           <SettingsToggle
@@ -66,7 +69,7 @@ export function TokenReveal({ reveal, serverUrl, opensSettings, onDone }: TokenR
             value={scope === 'user'}
             onChange={(everywhere) => setScope(everywhere ? 'user' : 'local')}
           />
-          {copyRow(`command ${scope}`, 'Copy the Claude Code command', command, `Server ${mcpAddress}`)}
+          {copyRow('Copy the Claude Code command', command, `Server ${mcpAddress}`)}
         </>
       )}
       <SettingsAction

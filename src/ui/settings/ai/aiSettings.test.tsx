@@ -52,7 +52,12 @@ test('text typed for a new token survives the late arrival of the token list, an
   expect(sent.at(-1)).toMatchObject({ type: 'ai-token-create', name: 'Tool', caps: 1 });
   handle({ type: 'ai-token-created', token: { ...token, id: 'u', name: 'Tool' }, secret: 'open-sesame' });
   await expect.element(page.getByText('open-sesame')).toBeVisible();
-  await expect.element(button('Copy the Claude Code command')).toBeVisible();
+  const copy = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue();
+  await button('Copy token').click();
+  await expect.element(button('Copied')).toBeVisible();
+  await button('Copy the Claude Code command').click();
+  await expect.element(button('Copy token')).toBeVisible();
+  expect(copy.mock.calls).toEqual([['open-sesame'], [expect.stringContaining(' open-sesame')]]);
   await button('Done').click();
   await expect.element(page.getByText('open-sesame')).not.toBeInTheDocument();
 });
