@@ -75,6 +75,20 @@ test('a sign-in that nobody answers ends after twenty seconds, and a session tha
   vi.useRealTimers();
 });
 
+test('a server may take its time to send a mail before it answers', async () => {
+  vi.useFakeTimers();
+  vi.stubGlobal('fetch', (_: string, { signal }: RequestInit) => {
+    return new Promise<Response>((done, fail) => {
+      signal?.addEventListener('abort', () => fail(signal.reason));
+      setTimeout(() => done(new Response('{}')), 50_000);
+    });
+  });
+  const outcomes = Promise.all([calls.signup(LOCAL), calls.requestVerify(LOCAL), calls.requestReset(LOCAL)]);
+  await vi.advanceTimersByTimeAsync(50_000);
+  expect(await outcomes).toEqual([{ ok: true }, 'ok', 'ok']);
+  vi.useRealTimers();
+});
+
 test('an unknown refusal of a sign-up has a general text', () => {
   expect(signupFailureText('constructor')).toBe(signupFailureText('failed'));
   expect(signupFailureText('email-taken')).toContain('already exists');

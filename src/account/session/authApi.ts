@@ -40,8 +40,10 @@ export interface Refused<E> {
 export type SignInResult<E> = SignedIn | Refused<E>;
 export type SignupResult = { readonly ok: true } | Refused<SignupError>;
 
-/** After this time the sign-in screen says that the server doesn't answer. */
+/** How long signing in or out waits for the server. */
 const PATIENCE_MS = 20_000;
+/** For all other requests: some servers send a mail before they answer. */
+const LONG_PATIENCE_MS = 60_000;
 /** How long a late response to a sign-in is awaited, to end the session that it brings. */
 const LATEST_ANSWER_MS = 300_000;
 
@@ -49,7 +51,7 @@ async function post(
   serverUrl: string,
   path: string,
   fields: object,
-  timeoutMs = PATIENCE_MS,
+  timeoutMs = LONG_PATIENCE_MS,
 ): Promise<JsonAnswer | ReachError> {
   const address = serverUrlOf(serverUrl);
   if (!address) return 'insecure-server';
@@ -61,7 +63,7 @@ const refused = <E>(error: E): Refused<E> => ({ ok: false, error });
 
 /** Ends the token's session on the server; a failure is ignored. */
 async function logout(serverUrl: string, token: string): Promise<void> {
-  await post(serverUrl, '/auth/logout', { token });
+  await post(serverUrl, '/auth/logout', { token }, PATIENCE_MS);
 }
 
 function signedInBy<E extends string>(
