@@ -139,17 +139,6 @@ test('a request grows older while nothing else changes', async () => {
   expect(ageDays()).toBe(1);
 });
 
-test('how long ago somebody asked goes by the days of the company, wherever the approver is', () => {
-  const { desk, model, list } = start();
-  list([askedLeave({ createdAt: Date.UTC(2026, 2, 2, 15) })]);
-  const askedAt = (zone: string) => {
-    desk.take('member-schedules', { userId: 'lea', schedules: [workweek('9-17', { zone })] });
-    return model.get().rows[0]?.ageLine.split(' · ')[0];
-  };
-  expect(askedAt('Europe/Amsterdam')).toBe('asked 1 day ago');
-  expect(askedAt('Pacific/Auckland')).toBe('asked today');
-});
-
 test('only a list that came after the tap says that a request is gone', () => {
   const { model, list } = start();
   list([]);

@@ -170,7 +170,7 @@ export function createApprovals(
           items.map((item) => ({
             item,
             who: nameOf(item.userId),
-            ageLine: inboxAgeLine(item, clock.now(), zone),
+            ageLine: inboxAgeLine(item),
             decide: abilityFor(item),
             outLines: outLinesOf(item),
           })),

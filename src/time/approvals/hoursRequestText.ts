@@ -6,6 +6,7 @@ import {
   noteOf,
   type RequestTextContext,
   type RequestTone,
+  requestAgeDays,
   type SentencePart,
   said,
 } from '../leave/leaveTexts';
@@ -27,7 +28,7 @@ export function describeScheduleRequest(
     const deciders = deciderIds
       ? deciderParts(deciderIds, context, 'approve this change', awayDeciderIds)
       : [said('Waiting for a decision')];
-    const asked = askedPhrase(createdAt, context.now, context.zone);
+    const asked = askedPhrase(requestAgeDays(createdAt, context.now));
     return { tone: 'pending', parts: [...deciders, said(` · ${asked}`)] };
   }
   const when = decidedAt === undefined ? [] : [said(` on ${shortDate(decidedAt)}`)];

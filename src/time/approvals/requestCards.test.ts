@@ -73,24 +73,21 @@ test('own requests: their order, titles, states and questions before an action',
 test('the inbox is sorted by age, and only leave from the balance has a deadline', () => {
   const now = new Date(2026, 2, 20, 12).getTime();
   const ago = (days: number) => ({ createdAt: now - days * DAY_MS });
-  const lastNight = new Date(2026, 2, 19, 21).getTime();
   const items = mergeTimeInbox(
     [
       askedLeave({ id: 'b', ...ago(14) }),
       askedLeave({ id: 'a', ...ago(14), typeId: 'training' }),
       askedLeave({ id: 'done', state: 'approved' }),
       askedLeave({ id: 'new', ...ago(3) }),
-      askedLeave({ id: 'late', createdAt: lastNight }),
     ],
     [askedHours({ id: 'h', ...ago(20), changes: [] })],
     { now, deducts: (typeId) => (typeId === 'training' ? false : undefined) },
   );
-  expect(items.map((item) => `${item.id}: ${inboxAgeLine(item, now, undefined)}`)).toEqual([
+  expect(items.map((item) => `${item.id}: ${inboxAgeLine(item)}`)).toEqual([
     'h: asked 20 days ago',
     'a: asked 14 days ago',
     'b: 14 days — under Dutch law this now counts as granted. Decide it.',
     'new: asked 3 days ago · decide by Mar 31',
-    'late: asked 1 day ago · decide by Apr 2',
   ]);
 });
 

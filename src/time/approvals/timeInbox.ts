@@ -60,10 +60,9 @@ export function mergeTimeInbox(
   return items.sort((a, b) => a.createdAt - b.createdAt || (a.id < b.id ? -1 : a.id > b.id ? 1 : 0));
 }
 
-export function inboxAgeLine(item: TimeInboxItem, now: number, zone: string | undefined): string {
-  const { clock, ageDays, createdAt, decideBy } = item;
+export function inboxAgeLine({ clock, ageDays, decideBy }: TimeInboxItem): string {
   if (clock === 'overdue') return `${ageDays} days — under Dutch law this now counts as granted. Decide it.`;
-  const asked = askedPhrase(createdAt, now, zone);
+  const asked = askedPhrase(ageDays);
   return clock === 'running' && decideBy !== undefined
     ? `${asked} · decide by ${shortDate(decideBy)}`
     : asked;

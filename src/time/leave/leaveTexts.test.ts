@@ -42,7 +42,7 @@ test.each<[Partial<LeaveRequest>, boolean | undefined, string, string]>([
     { createdAt: at - 14 * DAY_MS + 1 },
     undefined,
     'pending',
-    'Waiting for a decision · asked 14 days ago · counts as granted on Mar 10 if nobody answers',
+    'Waiting for a decision · asked 13 days ago · counts as granted on Mar 10 if nobody answers',
   ],
   [
     { createdAt: at - 14 * DAY_MS },

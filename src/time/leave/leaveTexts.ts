@@ -1,17 +1,10 @@
 // Texts about a member's own leave.
 import { compareText, withinLine } from '../../platform/locale';
-import {
-  type CalendarDay,
-  DAY_MS,
-  dayKey,
-  dayNumberFromCalendarDay,
-  isCalendarDay,
-} from '../../vocabulary/dates/calendar';
+import { type CalendarDay, DAY_MS, dayKey, isCalendarDay } from '../../vocabulary/dates/calendar';
 import { calendarDayLabel, shortDate } from '../../vocabulary/dates/timeLabels';
 import { plural } from '../../vocabulary/plural';
 import { parseRequestState, type RequestState } from '../approvals/requestStates';
 import { formatMinutes } from '../hours/durations';
-import { workClock } from '../hours/schedules';
 import type { LeaveBalance, LeaveRequest } from '../records';
 import type { UndoneLeave } from './carriedTexts';
 import { approxLeaveDays, formatApproxDays, type WorkingWeek } from './leaveBalance';
@@ -36,8 +29,6 @@ export interface RequestTextContext {
   readonly managerId: string | null;
   readonly nameOf: (userId: string) => string;
   readonly now: number;
-  /** The time zone of the member's schedule; undefined means the device's. */
-  readonly zone?: string | undefined;
   /** Whether the leave comes from the balance; undefined counts as yes. */
   readonly deducts?: boolean | undefined;
   /** Whether the hours of leave may have lapsed when it was undone. */
@@ -50,12 +41,8 @@ export type RequestTone = 'unknown' | 'pending' | 'overdue' | 'approved' | 'decl
 export const requestAgeDays = (createdAt: number, now: number): number =>
   Math.max(0, Math.floor((now - createdAt) / DAY_MS));
 
-/** Counts calendar days: a request from last night wasn't made today. */
-export function askedPhrase(createdAt: number, now: number, zone: string | undefined): string {
-  const dayAt = (ts: number) => dayNumberFromCalendarDay(workClock(zone, ts).today);
-  const days = Math.max(0, dayAt(now) - dayAt(createdAt));
-  return days === 0 ? 'asked today' : `asked ${plural(days, 'day')} ago`;
-}
+export const askedPhrase = (days: number): string =>
+  days === 0 ? 'asked today' : `asked ${plural(days, 'day')} ago`;
 
 const OWNER = named('the owner');
 
@@ -156,8 +143,8 @@ const DESCRIBED: Record<
 > = {
   pending(request, context, deducts) {
     const { createdAt, deciderIds, awayDeciderIds } = request;
-    const { now, zone } = context;
-    const overdue = deducts && requestAgeDays(createdAt, now) >= LEAVE_DECISION_DAYS;
+    const age = requestAgeDays(createdAt, context.now);
+    const overdue = deducts && age >= LEAVE_DECISION_DAYS;
     const clock = overdue
       ? ` · ${LEAVE_DECISION_DAYS} days without an answer — under Dutch law it now counts as granted`
       : ` · counts as granted on ${shortDate(createdAt + LEAVE_DECISION_MS)} if nobody answers`;
@@ -167,7 +154,7 @@ const DESCRIBED: Record<
         ...(deciderIds
           ? deciderParts(deciderIds, context, undefined, awayDeciderIds)
           : [said('Waiting for a decision')]),
-        said(` · ${askedPhrase(createdAt, now, zone)}${deducts ? clock : ''}`),
+        said(` · ${askedPhrase(age)}${deducts ? clock : ''}`),
       ],
     };
   },

@@ -168,7 +168,6 @@ export function myTimeView(input: MyTimeInput) {
     scheduleToday: today,
     /** The schedule in force today, or on the nearest day of the shown year. */
     scheduleOfYear,
-    zone: scheduleZone(schedules ?? [], openedAt),
     hoursOn: hours.effectiveFor,
     holidayOf: hours.holidayOf,
     pricingReady,

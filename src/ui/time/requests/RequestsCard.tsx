@@ -70,8 +70,8 @@ export function RequestsCard({ t, gateway, onRetry }: RequestsCardProps) {
   // Whole hours, since the rows only name days: each minute would draw all of them again.
   const now = Math.floor(useMinute() / HOUR_MS) * HOUR_MS;
   const context = useMemo(() => {
-    const { actor, ownerId, nameOf, managerId, zone, mayBeLost } = t;
-    return { viewerId: actor.userId, ownerId, now, zone, nameOf, managerId, mayBeLost };
+    const { actor, ownerId, nameOf, managerId, mayBeLost } = t;
+    return { viewerId: actor.userId, ownerId, now, nameOf, managerId, mayBeLost };
   }, [t, now]);
   const [presses] = useState(() => createTimePresses(gateway, t.communityId));
   const row = { t, gateway, context, presses };
