@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
 import { createFakeClock } from '../../platform/doubles/clock';
 import { PERM } from '../../vocabulary/community/permissions';
-import { workweek } from '../doubles/hours';
 import { askedHours, askedLeave, pricedDay } from '../doubles/requests';
 import { company, createTimeDesk, member } from '../doubles/timeDesk';
 import { createApprovals } from './approvals';
@@ -112,22 +111,6 @@ test('a list that came with a change is requested again, even if the other was n
   desk.sent();
   model.renew();
   expect(desk.asked()).toEqual(['leave-request-list-req']);
-});
-
-test('colleagues in a far time zone who want the same afternoon are out together, at the hours of the company', () => {
-  const { desk, model, list } = start();
-  const day = '2026-03-05';
-  list([askedLeave({ days: [pricedDay(day)], span: { startMinute: 780, endMinute: 1020 } })]);
-  const afternoon = { startTs: Date.UTC(2026, 2, 5, 0), endTs: Date.UTC(2026, 2, 5, 4) };
-  const members = [{ userId: 'boss', spans: [{ fromDay: day, toDay: day, ...afternoon }] }];
-  desk.take('team-absences', { fromDay: day, toDay: '2026-06-01', members });
-  const outIn = (zone: string) => {
-    desk.take('member-schedules', { userId: 'lea', schedules: [workweek('9-17', { zone })] });
-    return model.get().rows[0]?.outLines[0];
-  };
-  expect(outIn('Asia/Tokyo')).toBe('Also out then: boss (09:00 – 13:00).');
-  expect(outIn('America/New_York')).toBe('Also out then: boss (2026-03-04 19:00 – 23:00).');
-  expect(outIn('America/Sao_Paulo')).toBe('Also out then: boss (2026-03-04 21:00 – 2026-03-05 01:00).');
 });
 
 test('a request grows older while nothing else changes', async () => {

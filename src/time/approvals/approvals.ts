@@ -117,7 +117,6 @@ export function createApprovals(
   const model = createScreenModel({
     sources: [gateway, inbox, team, focused, armed],
     read() {
-      const zone = companyZone();
       return {
         community: gateway.communities.all.get(id) ?? first,
         inbox: inbox.get(),
@@ -128,8 +127,7 @@ export function createApprovals(
         focus: focused.get(),
         armed: armed.get(),
         offline: !gateway.authed,
-        zone,
-        today: workClock(zone, clock.now()).today,
+        today: workClock(companyZone(), clock.now()).today,
       };
     },
     view({
@@ -139,7 +137,6 @@ export function createApprovals(
       types,
       roster,
       perms,
-      zone,
       today,
       ...now
     }) {
@@ -163,7 +160,7 @@ export function createApprovals(
         const [fromDay, toDay] = [ahead[0]?.dayKey, ahead.at(-1)?.dayKey];
         if (!fromDay || !toDay || !absences.covers(fromDay, toDay)) return [];
         const asked = { userId: item.userId, fromDay, toDay };
-        return approverOutLines({ asked, out, nameOf, roster, labelFor, zone });
+        return approverOutLines({ asked, out, nameOf, roster, labelFor });
       };
       return {
         rows: steadyRows(

@@ -3,9 +3,8 @@ import type { Roster } from '../../gateway/community/records';
 import type { CalendarDay } from '../../vocabulary/dates/calendar';
 import { plural } from '../../vocabulary/plural';
 import type { DayBlocks } from '../hours/dayBlocks';
-import { formatDayBlocks, formatMinutes, minutesToHhmm, signedMinutes } from '../hours/durations';
+import { formatDayBlocks, formatMinutes, signedMinutes } from '../hours/durations';
 import { changeSummary } from '../hours/scheduleChange';
-import { workClock } from '../hours/schedules';
 import { type DaySpan, departmentCoverage, type OutEntry, spansMeet } from '../leave/absences';
 import { costlyDays, formatLeaveSpan, leaveRequestSize, leaveTakenBlocks } from '../leave/leaveDays';
 import type { DayChange, HoursRequest, LeaveRequest } from '../records';
@@ -56,35 +55,20 @@ export function hoursChangeText({ from, to }: Pick<DayChange, 'from' | 'to'>): s
 }
 
 interface OutInput {
-  /**
-   * The member and the days asked for. Whole days, even for part of one: its hours are meant in the member's time zone,
-   * which an approver's phone doesn't know.
-   */
+  /** The member and the days asked for. */
   readonly asked: DaySpan & { readonly userId: string };
   /** Everybody's absences, the approver's own included. */
   readonly out: readonly OutEntry[];
   readonly nameOf: (userId: string) => string;
   readonly roster?: Roster | undefined;
   readonly labelFor: DayLabel;
-  /** The company's time zone, wherever the approver is. */
-  readonly zone: string;
 }
 
-export function approverOutLines({ asked, out, nameOf, roster, labelFor, zone }: OutInput): string[] {
-  const { userId, fromDay, toDay } = asked;
+export function approverOutLines({ asked, out, nameOf, roster, labelFor }: OutInput): string[] {
+  const { userId } = asked;
   const others = out.filter((entry) => entry.userId !== userId && spansMeet(entry, asked));
-  const hoursOf = ({ startTs, endTs }: OutEntry) => {
-    if (fromDay !== toDay || !startTs || !endTs) return '';
-    const [start, end] = [workClock(zone, startTs), workClock(zone, endTs)];
-    // The day of a colleague in a far time zone may begin or end on another date here.
-    const dateAfter = (before: CalendarDay, { today }: typeof start) =>
-      today === before ? '' : `${labelFor(today)} `;
-    const from = dateAfter(fromDay, start) + minutesToHhmm(start.nowMinute);
-    return ` (${from} – ${dateAfter(start.today, end)}${minutesToHhmm(end.nowMinute)})`;
-  };
-  // Duplicates go by user id, not by name: two colleagues may share one.
-  const entries = new Map(others.map((entry) => [entry.userId + hoursOf(entry), entry]));
-  const names = [...entries.values()].map((entry) => nameOf(entry.userId) + hoursOf(entry));
+  // By user id, not by name: two colleagues may share one.
+  const names = [...new Set(others.map((entry) => entry.userId))].map(nameOf);
   const first = names.length > 0 ? `Also out then: ${names.join(', ')}.` : 'Nobody else is out then.';
   const coverage =
     roster &&

@@ -3,7 +3,6 @@ import type { Roster } from '../../gateway/community/records';
 import { DAY_MS } from '../../vocabulary/dates/calendar';
 import { changed } from '../doubles/hours';
 import { askedHours, askedLeave, pricedDay } from '../doubles/requests';
-import type { DaySpan, OutEntry } from '../leave/absences';
 import {
   approverOutLines,
   balanceAfterLine,
@@ -121,36 +120,18 @@ test('who else is out: each person once, the approver too', () => {
   const position = { department: 'Ops' };
   const roster = new Map(['ann', 'ben', 'ben2', 'me'].map((id) => [id, { position }])) as unknown as Roster;
   const days = { fromDay: '2026-03-01', toDay: '2026-03-05' };
-  const linesOf = (asked: DaySpan & { userId: string }, out: readonly OutEntry[]) =>
+  const lines = (...ids: string[]) =>
     approverOutLines({
-      asked,
-      out,
+      asked: askedLeave(),
+      out: ids.map((userId) => ({ userId, ...days })),
       nameOf: (id) => (id === 'me' ? 'Me' : 'Ben'),
       roster,
       labelFor: (day) => day,
-      zone: 'UTC',
     });
-  const lines = (...ids: string[]) =>
-    linesOf(
-      askedLeave(),
-      ids.map((userId) => ({ userId, ...days })),
-    );
   expect(lines('ann')).toEqual(['Nobody else is out then.']);
   expect(lines('ben', 'ben', 'ben2')).toEqual([
     'Also out then: Ben, Ben.',
     'With this, 3 of the 4 in Ops would be out on 2026-03-05.',
   ]);
   expect(lines('ben', 'ben2', 'me')[1]).toBe('With this, everyone in Ops would be out on 2026-03-05.');
-
-  const day = { fromDay: '2026-03-05', toDay: '2026-03-05' };
-  const part = (userId: string, from: number, to: number) => {
-    const at = (hour: number) => Date.UTC(2026, 2, 5, hour);
-    return { userId, ...day, startTs: at(from), endTs: at(to) };
-  };
-  const halves = [part('ben', 9, 13), part('ben2', 9, 13), part('me', 13, 17)];
-  expect(linesOf({ userId: 'ann', ...day }, halves)).toEqual([
-    'Also out then: Ben (09:00 – 13:00), Ben (09:00 – 13:00), Me (13:00 – 17:00).',
-    'With this, 3 of the 4 in Ops would be out on 2026-03-05.',
-  ]);
-  expect(linesOf(askedLeave(), halves)[0]).toBe('Also out then: Ben, Ben, Me.');
 });

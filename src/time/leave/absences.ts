@@ -39,24 +39,12 @@ interface CoverageInput extends DaySpan {
 export interface DepartmentCoverage {
   readonly department: string;
   readonly size: number;
-  /** The most members away at the same time, the one who asks included. */
+  /** The most members away on one day, the one who asks included. */
   readonly outWithThis: number;
   readonly day: CalendarDay;
 }
 
 export const spansMeet = (a: DaySpan, b: DaySpan): boolean => a.toDay >= b.fromDay && a.fromDay <= b.toDay;
-
-const startOf = ({ startTs = Number.NEGATIVE_INFINITY }: TeamAbsence) => startTs;
-const endOf = ({ endTs = Number.POSITIVE_INFINITY }: TeamAbsence) => endTs;
-
-/** The most people away at the same time: on the same day, one may be back before the other leaves. */
-function mostAtOnce(out: readonly OutEntry[]): number {
-  // Their number only rises when an absence begins.
-  const moments = new Set(out.map(startOf));
-  const awayAt = (ts: number) =>
-    new Set(out.filter((e) => startOf(e) <= ts && ts < endOf(e)).map((e) => e.userId)).size;
-  return Math.max(0, ...[...moments].map(awayAt));
-}
 
 /** The day on which most of the member's department is away; null if no colleague is away then. */
 export function departmentCoverage(input: CoverageInput): DepartmentCoverage | null {
@@ -69,8 +57,7 @@ export function departmentCoverage(input: CoverageInput): DepartmentCoverage | n
   const latest = shiftDay(fromDay, MAX_LEAVE_REQUEST_DAYS);
   let worst: DepartmentCoverage | null = null;
   for (const day of daysBetween(fromDay, earlierDay(toDay, latest))) {
-    const ofDay = out.filter((e) => e.fromDay <= day && e.toDay >= day);
-    const away = mostAtOnce(ofDay);
+    const away = new Set(out.filter((e) => e.fromDay <= day && e.toDay >= day).map((e) => e.userId)).size;
     if (away > 0 && away + 1 > (worst?.outWithThis ?? 0))
       worst = { department, size: colleagues.size + 1, outWithThis: away + 1, day };
   }
