@@ -377,27 +377,6 @@ const pending = (...ids: string[]) => ({
 });
 const noHours = { type: 'schedule-requests', communityId: 'c', scope: 'pending', requests: [] };
 
-test('a long list of absent colleagues doesn’t push the buttons out of reach', async () => {
-  const phone = await open(approvals, approver);
-  const crowd = Array.from({ length: 300 }, (_, i) => ({ ...people[0], userId: `${i}` }));
-  const day = shiftDay(today, 1);
-  const days = { fromDay: day, toDay: day };
-  phone.deliver(
-    { type: 'community-roster', communityId: 'c', members: [...people, ...crowd] },
-    pending('l1'),
-    noHours,
-    {
-      type: 'team-absences',
-      communityId: 'c',
-      ...days,
-      members: crowd.map(({ userId }) => ({ userId, spans: [days] })),
-    },
-  );
-  const names = page.getByText(/^Also out then:/);
-  await expect.element(names).toBeVisible();
-  expect(names.element().getBoundingClientRect().height).toBeLessThan(100);
-});
-
 test('a page left open says how long people have been waiting, and names the year that has passed', async () => {
   vi.useFakeTimers({ now: noon, toFake: ['Date', 'setInterval', 'clearInterval'] });
   const phone = await open(approvals, approver);

@@ -29,8 +29,6 @@ import { Why } from '../kit/Why';
 import { useInFlight } from '../useInFlight';
 
 const REVEAL_AFTER_MS = 50;
-/** Lines shown of a list of absent colleagues: in a large company it could push the buttons out of reach. */
-const OUT_LINES = 4;
 
 interface DecideRowProps {
   readonly row: ApprovalRow;
@@ -77,9 +75,7 @@ export const DecideRow = memo((props: DecideRowProps) => {
     <View ref={view} style={[styles.row, tap !== null && styles.focused]}>
       <Details row={row} typeName={typeName} labelFor={labelFor} name={name} />
       {outLines.map((line) => (
-        <HintLine key={line} lines={OUT_LINES}>
-          {line}
-        </HintLine>
+        <HintLine key={line}>{line}</HintLine>
       ))}
       <Note item={item} />
       {decide.state === 'disabled' && decide.reason && <HintLine>{decide.reason}</HintLine>}
