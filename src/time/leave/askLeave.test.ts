@@ -35,10 +35,6 @@ function start({
     createFakeClock(Date.UTC(2026, 2, 3, 9)),
   );
   const myTime = createMyTime(desk.gateway, company, userId, desk.clock);
-  let landed = 0;
-  const onLanded = () => void landed++;
-  const ask = createAskLeave(desk.gateway, myTime, { onLanded, ...options }, desk.clock);
-  ask.open();
   const store = (requests: LeaveRequest[]) => desk.take('leave-requests', { scope: 'mine', requests });
   store(mine);
   desk.take('leave-types', { types });
@@ -58,6 +54,10 @@ function start({
     deviations: [],
     corrections: [],
   });
+  let landed = 0;
+  const onLanded = () => void landed++;
+  const ask = createAskLeave(desk.gateway, myTime, { onLanded, ...options }, desk.clock);
+  ask.open();
   const fill = (from: string, to = from, typeId = 'holiday') => {
     ask.setTypeId(typeId);
     ask.setFrom(from);
@@ -215,13 +215,15 @@ test('a refusal keeps what was entered and is told', () => {
   expect([ask.get().error, landed(), ask.draftToPark()?.note]).toEqual([null, 0, 'please']);
 });
 
-test('the only kind of leave is chosen, and one that is no longer offered has to be chosen anew', () => {
-  expect(start({ types: [holiday] }).ask.get().typeId).toBe('holiday');
-  const { ask, fill } = start({ types: [holiday, care, { ...holiday, id: 'gone', archivedAt: 1 }] });
-  fill('2026-03-05');
-  ask.setTypeId('gone');
+test('the only kind of leave is chosen, and never replaced by another one', () => {
+  const { ask, desk } = start({ types: [holiday] });
+  ask.setFrom('2026-03-05');
+  expect(ask.get()).toMatchObject({ typeId: 'holiday', canSend: true });
+  desk.take('leave-types', { types: [{ ...holiday, archivedAt: 1 }, care] });
   expect(ask.get()).toMatchObject({ typeId: '', canSend: false });
   expect(ask.get().route).toContain('Choose the kind of leave');
+  ask.setTypeId('care');
+  expect(ask.get()).toMatchObject({ typeId: 'care', canSend: true });
   expect(start({ userId: 'boss' }).ask.get().route).toContain('approved as soon as you send it');
 });
 

@@ -64,9 +64,10 @@ export function createAskLeave(
   clock: Clock,
 ): AskLeave {
   const { initialDraft, initialFrom = '', initialTo = initialFrom, onLanded } = options;
+  const { liveTypes } = myTime.get();
   const form = createStore<LeaveForm>(
     initialDraft ?? {
-      typeId: '',
+      typeId: liveTypes.length === 1 ? liveTypes[0]!.id : '',
       from: initialFrom,
       to: initialTo,
       note: '',

@@ -42,12 +42,6 @@ export interface AskLeavePreview {
   readonly over: boolean;
 }
 
-/** The chosen type of leave. A single type is chosen by itself; one that is no longer offered doesn't count. */
-function shownTypeId({ typeId }: LeaveForm, { liveTypes }: Pick<MyTimeView, 'liveTypes'>): string {
-  if (liveTypes.some((type) => type.id === typeId)) return typeId;
-  return liveTypes.length === 1 ? liveTypes[0]!.id : '';
-}
-
 /** The part of the day that is asked for; only a single day has one. */
 export function shownHours({ from, to, part, hours: own }: LeaveForm, t: MyTimeView) {
   const offerHours = t.spansOn && from !== '' && from === to;
@@ -169,7 +163,8 @@ function routeOf({ actor }: MyTimeView, deducts: boolean | undefined): string {
 
 export function askLeaveView(form: LeaveForm, t: MyTimeView, { sending = false, online = true } = {}) {
   const { from, to } = form;
-  const typeId = shownTypeId(form, t);
+  // A type that is no longer offered has to be chosen anew.
+  const typeId = t.liveTypes.some((type) => type.id === form.typeId) ? form.typeId : '';
   const typesKnown = t.types !== undefined;
   const isPriceable = typesKnown && t.scheduleFrom !== undefined && t.mine !== undefined;
   const ready = isPriceable && t.requestsReady;
