@@ -170,6 +170,7 @@ const companyTimeBench = {
         community={owned}
         gateway={desk.gateway as MobileGateway}
         selfUserId="ann"
+        onDecide={() => {}}
         onBack={() => {}}
         onOpenMyTime={() => {}}
       />,

@@ -231,7 +231,7 @@ test('messages missed while offline notify once the connection is back, and dele
   await expect.poll(() => told.slice(4)).toEqual(['Weekend hike: Ben: Who drives?']);
 });
 
-test('a decision pressed in a notification waits on the request until the approver confirms it', async ({
+test('a decision pressed in a notification waits on the request until the approver confirms it, and is no news then', async ({
   flow,
 }) => {
   const ada = await flow.signedIn('ada', { permissions: ['notifications'] });
@@ -241,10 +241,14 @@ test('a decision pressed in a notification waits on the request until the approv
   // The phone knows the names of a company's people only after its home was open.
   await openCompany(ada, 'My time');
   await setHidden(ada, true);
-  await button(ben, 'Ask for time off').click();
-  await ben.getByRole('radio', { name: 'Holiday', exact: true }).click();
-  const day = await workday(ben, 'Wed');
-  await button(ben, 'Send request').click();
+  const askFor = async (weekday: string) => {
+    await button(ben, 'Ask for time off').click();
+    await ben.getByRole('radio', { name: 'Holiday', exact: true }).click();
+    const day = await workday(ben, weekday);
+    await button(ben, 'Send request').click();
+    return day;
+  };
+  const day = await askFor('Wed');
   await expect.poll(() => told).toEqual([`Time off request: Ben · ${day}`]);
 
   await tap(ada, 'approve');
@@ -256,6 +260,23 @@ test('a decision pressed in a notification waits on the request until the approv
   await button(ada, 'Approve').click();
   await shown(ben, 'Approved').waitFor();
   await shown(ada, 'Nothing is waiting for you.').waitFor();
+
+  await setHidden(ada, true);
+  await button(ben, 'Close My time').click();
+  await tab(ben, 'Messages').click();
+  await open(ben, 'Ada');
+  await say(ben, 'Thanks!');
+  await expect.poll(() => told.at(-1)).toBe('Ben: Thanks!');
+  await tap(ada);
+  await setHidden(ada, false);
+  await shown(ada, 'Thanks!').waitFor();
+  await back(ada);
+  await shown(ada, 'Nothing is waiting for you.').waitFor();
+  await button(ben, 'Back').click();
+  await openCompany(ben, 'My time');
+  await askFor('Thu');
+  await button(ada, 'Approve').waitFor();
+  expect(await ada.getByText('it was decided or withdrawn').count()).toBe(0);
 });
 
 timed(

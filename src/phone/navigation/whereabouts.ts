@@ -98,6 +98,13 @@ export const openTime =
   (time: TimePlace): Step =>
   (now) => ({ ...now, time, thread: null, profile: null });
 
+/** To be called when the person decides a request: that the one of the notification is gone is no news then. */
+export const settleTimeTap: Step = (now) => {
+  if (!now.time?.focusRequestId) return now;
+  const { focusRequestId, focusIntent, ...time } = now.time;
+  return { ...now, time };
+};
+
 export const closeTime: Step = (now) => (now.time ? { ...now, time: null } : now);
 
 export const setSearch =

@@ -88,9 +88,20 @@ test('a decision pressed in a notification arms its row, also of a request that 
   model.disarm();
   model.focus('l1', 'decline');
   expect(model.get().armed).toEqual({ requestId: 'l1', intent: 'decline' });
-  // The request was on the screen, so its disappearance isn't reported as `gone`.
   list([]);
+  expect(model.get()).toMatchObject({ armed: null, gone: true });
+});
+
+test('a request that a colleague decided during a break is gone without a question', () => {
+  const { desk, model, list } = start();
+  list([askedLeave()]);
+  desk.set({ authed: false });
+  model.focus('l1', 'approve');
+  expect(model.get()).toMatchObject({ focusedId: 'l1', armed: null });
+  desk.reconnect();
   expect(model.get()).toMatchObject({ armed: null, gone: false });
+  list([askedLeave({ id: 'l2' })]);
+  expect(model.get()).toMatchObject({ armed: null, gone: true });
 });
 
 test('loaded lists are requested again, since the balances in them may have changed', () => {

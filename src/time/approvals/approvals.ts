@@ -62,7 +62,7 @@ interface Focus {
   readonly requestId: string;
   /** The decision pressed in the notification, until the row was armed with it or turned out not to allow it. */
   readonly intent?: DecideIntent | undefined;
-  readonly state: 'looking' | 'found' | 'gone';
+  readonly isGone?: boolean;
 }
 
 /** The days of all requested leave. */
@@ -178,12 +178,12 @@ export function createApprovals(
         typeName: typeNameIn(types),
         focusedId: now.focus?.requestId ?? null,
         armed: now.armed,
-        gone: now.focus?.state === 'gone',
+        gone: now.focus?.isGone === true,
         offline: now.offline,
       } satisfies ApprovalsState;
     },
     follow() {
-      const { items, refreshed } = inbox.get();
+      const { items, loaded, refreshed } = inbox.get();
       const { time, authed } = gateway;
       const schedules = time.memberSchedules.get(id);
       cycle.follow(
@@ -194,9 +194,9 @@ export function createApprovals(
       );
       const days = daysOf(items, workClock(companyZone(), clock.now()).today);
       setDays(days);
-      followFocus(refreshed && authed);
+      if (loaded && authed) followFocus(refreshed);
       const held = armed.get();
-      if (held && inbox.get().loaded && !items.some((item) => item.id === held.requestId)) armed.set(null);
+      if (held && loaded && !items.some((item) => item.id === held.requestId)) armed.set(null);
     },
     close: cycle.stop,
   });
@@ -210,18 +210,14 @@ export function createApprovals(
 
   function followFocus(isNewList: boolean): void {
     const now = focused.get();
-    if (!now || now.state === 'gone') return;
-    const row = model.get().rows.find(({ item }) => item.id === now.requestId);
-    if (now.state === 'looking') {
-      if (row) focused.set({ ...now, state: 'found' });
-      // A list from before the tap may lack a newer request, so only a later one proves it gone.
-      else if (isNewList) focused.set({ ...now, state: 'gone' });
-      return;
-    }
-    // Arming waits until the roster has the member who asked: before that, the row offers no decision.
-    if (!now.intent || !row || row.decide.state === 'hidden') return;
+    if (!now || now.isGone) return;
     const { requestId, intent } = now;
-    focused.set({ requestId, state: 'found' });
+    const row = model.get().rows.find(({ item }) => item.id === requestId);
+    // A list from before the tap may lack a newer request, so only a later one proves it gone.
+    if (!row && isNewList) focused.set({ requestId, isGone: true });
+    // Arming waits until the roster has the member who asked: before that, the row offers no decision.
+    if (!intent || !row || row.decide.state === 'hidden') return;
+    focused.set({ requestId });
     if (row.decide.state === 'enabled') armed.set({ requestId, intent });
   }
 
@@ -235,9 +231,8 @@ export function createApprovals(
     },
     focus(requestId, intent) {
       armed.set(null);
-      const isHeld = inbox.get().items.some((item) => item.id === requestId);
-      if (!isHeld) inbox.refresh();
-      focused.set({ requestId, intent, state: isHeld ? 'found' : 'looking' });
+      if (!inbox.get().items.some((item) => item.id === requestId)) inbox.refresh();
+      focused.set({ requestId, intent });
     },
     disarm: () => armed.set(null),
     renew() {

@@ -367,6 +367,7 @@ const approvals = (gateway: MobileGateway, pressed: object = {}) => (
     community={gateway.communities.all.get('c')!}
     gateway={gateway}
     selfUserId="me"
+    onDecide={() => {}}
     onBack={() => {}}
     onOpenMyTime={() => {}}
   />
@@ -535,6 +536,7 @@ test('the request of a notification is in view and stays there, however many req
   (approve.find((one) => note.element().compareDocumentPosition(one) & 4) as HTMLElement).focus();
   phone.deliver({ ...pending(), requests: waiting.toSpliced(80, 1) });
   await expect.poll(focusedText).toMatch(/^Bob · /);
+  await expect.element(page.getByText(/it was decided or withdrawn/)).toBeInTheDocument();
 
   // The browser's search finds requests that aren't drawn yet, and scrolls to them.
   expect(page.getByLabelText('Note on Zoe').elements()).toEqual([]);

@@ -1,4 +1,5 @@
-import { closeTime, openTime } from '../../../phone/navigation/whereabouts';
+import { useCallback } from 'react';
+import { closeTime, openTime, settleTimeTap } from '../../../phone/navigation/whereabouts';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { usePhone } from '../../../phone/usePhone';
 import { lazyCode } from '../../../state/lazyCode';
@@ -22,6 +23,7 @@ export function TimeView({ selfUserId, place }: TimeViewProps) {
 function TimeScreen({ selfUserId, place, community }: TimeViewProps & { readonly community: Community }) {
   const { gateway, navigation, clearMarks } = usePhone();
   const onBack = () => navigation.go(closeTime);
+  const onDecide = useCallback(() => navigation.go(settleTimeTap), [navigation]);
   const shared = { community, gateway, selfUserId, onBack };
   return (
     <LazyScreen from={timeScreens}>
@@ -32,6 +34,7 @@ function TimeScreen({ selfUserId, place, community }: TimeViewProps & { readonly
             focusRequestId={place.focusRequestId}
             focusIntent={place.focusIntent}
             focusTapSeq={place.tapSeq}
+            onDecide={onDecide}
             onOpenMyTime={() => navigation.go(openTime({ communityId: community.id, view: 'home' }))}
           />
         ) : (

@@ -37,6 +37,8 @@ interface ApprovalsScreenProps {
   readonly focusIntent?: DecideIntent | undefined;
   /** Changes with each tap on a notification. */
   readonly focusTapSeq?: number | undefined;
+  /** The person decides a request, so the notification has done its job. */
+  readonly onDecide: () => void;
   readonly onBack: () => void;
   readonly onOpenMyTime: () => void;
 }
@@ -85,17 +87,17 @@ export function ApprovalsScreen(props: ApprovalsScreenProps) {
   return (
     <View style={[timeScreen.screen, { paddingTop: insets.top }]}>
       <ScreenHead title="Approvals" company={community.name} onBack={props.onBack} />
+      {gone && focusRequestId && (
+        <View style={styles.gone}>
+          <Why>
+            That isn’t waiting for you here — it was decided or withdrawn, it’s your own, or it’s about
+            someone’s absence, to see on Rozerivu on your computer.
+          </Why>
+          <ActionButton tone="plain" label="Open My time" onPress={props.onOpenMyTime} />
+        </View>
+      )}
       <ScrollView ref={list} style={column.scroller} keyboardShouldPersistTaps="handled">
         <View ref={content} style={[timeScreen.cards, { paddingBottom: insets.bottom + space.xl }]}>
-          {gone && (
-            <View style={styles.gone}>
-              <Why>
-                That isn’t waiting for you here — it was decided or withdrawn, it’s your own, or it’s about
-                someone’s absence, to see on Rozerivu on your computer.
-              </Why>
-              <ActionButton tone="plain" label="Open My time" onPress={props.onOpenMyTime} />
-            </View>
-          )}
           <Card title="Waiting for you">
             <LiveRegion>
               {rows.length === 0 && loaded && <HintLine>Nothing is waiting for you.</HintLine>}
@@ -124,6 +126,7 @@ export function ApprovalsScreen(props: ApprovalsScreenProps) {
                       gateway={gateway}
                       presses={presses}
                       onDisarm={approvals.disarm}
+                      onDecide={props.onDecide}
                       onDecided={noteDecided}
                       reveal={reveal}
                     />
@@ -139,6 +142,6 @@ export function ApprovalsScreen(props: ApprovalsScreenProps) {
 }
 
 const styles = createStyles({
-  gone: { alignItems: 'flex-start', gap: space.sm },
+  gone: { alignItems: 'flex-start', gap: space.sm, padding: space.md },
   rows: { gap: space.sm },
 });

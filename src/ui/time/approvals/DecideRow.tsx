@@ -41,6 +41,7 @@ interface DecideRowProps {
   readonly gateway: MobileGateway;
   readonly presses: TimePresses;
   readonly onDisarm: () => void;
+  readonly onDecide: () => void;
   /** The request goes from the list now, because of a press on this row. */
   readonly onDecided: () => void;
   readonly reveal: (row: View) => void;
@@ -68,8 +69,10 @@ export const DecideRow = memo((props: DecideRowProps) => {
   useEffect(() => (tap === null ? undefined : comeIntoView()), [tap, comeIntoView]);
   useEffect(() => (armed ? comeIntoView() : undefined), [armed, comeIntoView]);
 
-  const send = (approve: boolean) =>
+  const send = (approve: boolean) => {
+    props.onDecide();
     flight.press({ ...presses.decide(item, approve, note.trim() || undefined), onLanded: onDecided });
+  };
   const canDecide = !busy && !offline && decide.state === 'enabled';
   return (
     <View ref={view} style={[styles.row, tap !== null && styles.focused]}>
