@@ -1,6 +1,5 @@
 import { View } from 'react-native';
 import { systemClock } from '../../../platform/clock';
-import { toast } from '../../../platform/screen/toast';
 import type { Readable } from '../../../state/store';
 import { WEEK_DISPLAY_ORDER } from '../../../time/hours/schedules';
 import { WEEKDAY_NAMES } from '../../../time/hours/workingRules';
@@ -35,12 +34,8 @@ interface UsualWeekSheetProps {
 
 /** Says where one usually works on each weekday. It closes itself once that is saved. */
 export function UsualWeekSheet({ gateway, community, selfId, read, onClose }: UsualWeekSheetProps) {
-  const saved = () => {
-    toast('Saved');
-    onClose();
-  };
   const [shown, form] = useScreenModel(() =>
-    createUsualWeekForm(gateway, community, selfId, read, saved, systemClock),
+    createUsualWeekForm(gateway, community, selfId, read, onClose, systemClock),
   );
   const { draft, limitWarning } = shown;
   return (

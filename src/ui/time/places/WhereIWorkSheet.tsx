@@ -2,7 +2,6 @@ import { useMemo } from 'react';
 import { View } from 'react-native';
 import { systemClock } from '../../../platform/clock';
 import { compareText } from '../../../platform/locale';
-import { toast } from '../../../platform/screen/toast';
 import type { Readable } from '../../../state/store';
 import { createWhereIWork, type WhereIWork, type WhereIWorkState } from '../../../time/places/whereIWork';
 import { WORK_LOCATION_GLYPH } from '../../../time/places/workPlaces';
@@ -57,12 +56,8 @@ interface WhereIWorkSheetProps {
 export function WhereIWorkSheet(props: WhereIWorkSheetProps) {
   const { gateway, community, selfId, day, todayKey, read, onClose } = props;
   const close = closeWithKeyboard(onClose);
-  const saved = () => {
-    toast('Saved');
-    close();
-  };
   const [shown, form] = useScreenModel(() =>
-    createWhereIWork(gateway, community, selfId, read, { day, onSaved: saved }, systemClock),
+    createWhereIWork(gateway, community, selfId, read, { day, onSaved: close }, systemClock),
   );
   const { draft, oneDay, stretch, limitWarning } = shown;
   const { offices, window } = read.get();
