@@ -236,6 +236,21 @@ test('a time notice is a duplicate by its title, for ten minutes', () => {
   expect(duplicate('b', 600_002)).toBe(false);
 });
 
+test('a time notice whose body the server words differently is told once', async () => {
+  const { clock, system, display: page } = setUp();
+  const worker = createNotificationDisplay(system.inWorker(), clock);
+  const tell = async (by: Display, title: string) => {
+    await by.displayTimeNotification('time:c:r', title, by === page ? 'Mon 4 Jan' : 'Mon, Jan 4');
+    await clock.advance(8000);
+  };
+  for (const by of [page, worker]) await tell(by, 'Approved');
+  for (const by of [worker, page]) await tell(by, 'Undone');
+  expect(system.told).toMatchObject([
+    { title: 'Approved', body: 'Mon 4 Jan', silent: false },
+    { title: 'Undone', body: 'Mon, Jan 4', silent: false },
+  ]);
+});
+
 test('messages are cleared by themselves, and everything but calls with the account', async () => {
   const { clock, system, display } = setUp();
   system.shown.set('old', { id: 'old', channelId: 'messages', title: '', body: '' });

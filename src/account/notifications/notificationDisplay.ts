@@ -144,7 +144,8 @@ export function createNotificationDisplay(system: Notifications, clock: Clock) {
 
   /** Shows it unless the person was told of it already; with a sound unless the last one was a moment ago. */
   const tell = (channel: typeof MESSAGES, alert: Alert, { windowMs, sentAt, older, ...more }: Telling) => {
-    const text = textOf(alert);
+    // Page and server may word the rest of a time notice differently.
+    const text = channel === TIME ? noticeLine(alert.title) : textOf(alert);
     return display(channel, alert, { ...more, standsFor: [...(older ?? []), text] }, (shown) => {
       const isTold =
         sentAt === undefined
