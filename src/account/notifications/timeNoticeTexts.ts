@@ -58,11 +58,11 @@ const LINES: Readonly<Record<TimeNoticeKind, (parts: NoticeParts) => NoticeLines
   },
   step: ({ span }) => ({
     title: 'An absence follow-up is due',
-    body: span ? `Due ${span} · see the calendar on your computer` : 'See the calendar on your computer',
+    body: span ? `Due ${span} · see the calendar` : 'See the calendar',
   }),
   absence: () => ({
     title: 'Someone on your team is away',
-    body: 'See who in the calendar on your computer',
+    body: 'See who in the calendar',
   }),
   cancelled: ({ subjectName, span }) => ({
     title: `${subjectName} cancelled their time off`,
