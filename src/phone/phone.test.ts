@@ -441,25 +441,6 @@ test('the person is told of news, but not of what they are looking at or what is
   expect(phone.notices.get().notice).toMatch(/^That didn’t work in the group/);
 });
 
-test('only a person who works for two companies is told which one decided', async () => {
-  const { phone, signIn, deliver } = await start();
-  await signIn();
-  const toldIn = (...names: string[]) => {
-    const communities = ['Club', ...names].map((name) => {
-      return { id: name, name, kind: name === 'Club' ? 'social' : 'company', channels: [], roles: [] };
-    });
-    const item = { id: 'r', kind: 'leave', userId: 'me' };
-    deliver(
-      { type: 'community-list', communities },
-      { type: 'community-roster', communityId: 'Bakery', members: [{ userId: 'me', displayName: 'Me' }] },
-      { type: 'time-notice', communityId: 'Bakery', kind: 'decided', item, outcome: 'approved' },
-    );
-    return phone.notices.get().notice;
-  };
-  expect(toldIn('Bakery')).toBe('Your time off was approved');
-  expect(toldIn('Bakery', 'Harbour')).toBe('Your time off was approved — Bakery');
-});
-
 test('a busy person gets no message notifications, and what was read on another device loses its own', async () => {
   const display = vi.spyOn(notifications, 'display').mockResolvedValue(true);
   const cancel = vi.spyOn(notifications, 'cancel').mockResolvedValue();

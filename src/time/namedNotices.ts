@@ -13,8 +13,6 @@ type LookedUp = 'people' | 'leaveTypes' | 'leaveRequests';
 interface Hosts {
   readonly clock: Pick<Clock, 'setTimer'>;
   readonly rosterOf: (communityId: string) => Roster | undefined;
-  /** Undefined for a member of a single company: the notice needn't name it. */
-  readonly companyNameOf: (communityId: string) => string | undefined;
   /** Whether the requested leave comes from the balance; undefined while that isn't loaded. */
   readonly deductsOf: (communityId: string, requestId: string) => boolean | undefined;
   readonly lookUp: Readonly<Record<LookedUp, (communityId: string) => void>>;
@@ -22,7 +20,7 @@ interface Hosts {
 }
 
 /** Shows notices with the names of the people in them, and first requests those that aren't loaded. */
-export function createNamedNotices({ clock, rosterOf, companyNameOf, deductsOf, lookUp, tell }: Hosts) {
+export function createNamedNotices({ clock, rosterOf, deductsOf, lookUp, tell }: Hosts) {
   const waiting = new Map<TimeNotice, { readonly missing: Set<LookedUp>; readonly cancel: Cancel }>();
 
   function contextOf({ communityId, item, byUserId }: TimeNotice): TimeNoticeContext {
@@ -31,7 +29,6 @@ export function createNamedNotices({ clock, rosterOf, companyNameOf, deductsOf, 
     return given({
       subjectName: nameOf(item.userId),
       byName: byUserId ? nameOf(byUserId) : undefined,
-      companyName: companyNameOf(communityId),
       deducts: deductsOf(communityId, item.id),
     }) as TimeNoticeContext;
   }

@@ -316,8 +316,6 @@ export interface TimeNotice {
 export interface TimeNoticeContext {
   readonly subjectName: string;
   readonly byName?: string;
-  /** Only for members of several companies, who have to know which one is meant. */
-  readonly companyName?: string;
   /** Whether the leave comes from the balance; absent where that isn't known. */
   readonly deducts?: boolean;
 }

@@ -1,6 +1,5 @@
 import type { Gateway } from '../gateway/gatewaySyncs';
 import type { Subsystem } from '../gateway/subsystem';
-import { isCompanyCommunity } from '../vocabulary/community/communityKinds';
 import { type ClearMarks, createClearMarks } from './places/clearMarks';
 import { createWorkLocationSync } from './places/workLocationSync';
 import { timeSends, workPlaceSends } from './sends';
@@ -13,11 +12,6 @@ export function createTime(gateway: Gateway, hosts: TimeHosts = {}) {
   const people = {
     rosterOf: (communityId: string) => syncs.communities.api.rosters.get(communityId),
     requestRoster: (communityId: string) => syncs.communities.api.requestRoster(communityId),
-    companyNameOf(communityId: string) {
-      const { all } = syncs.communities.api;
-      const companies = [...all.values()].filter(({ kind }) => isCompanyCommunity(kind));
-      return companies.length > 1 ? all.get(communityId)?.name : undefined;
-    },
   };
   const workPlaces = createWorkLocationSync({ send: sender(workPlaceSends) });
   const clearMarks = createClearMarks(

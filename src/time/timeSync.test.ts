@@ -9,7 +9,6 @@ const rosters = new Map<string, Roster>();
 const clock = createFakeClock();
 const onTimeNotice = vi.fn();
 const requestRoster = vi.fn();
-const companyNameOf = vi.fn((): string | undefined => undefined);
 let sync: ReturnType<typeof createTimeSync>;
 beforeEach(() => {
   sent.length = 0;
@@ -20,7 +19,6 @@ beforeEach(() => {
     clock,
     rosterOf: (communityId) => rosters.get(communityId),
     requestRoster,
-    companyNameOf,
     onTimeNotice,
   });
 });
@@ -75,7 +73,7 @@ test('a notice waits a moment for the names of the people in it', async () => {
   expect([clock.pending, told()]).toEqual([0, []]);
 });
 
-test('a reminder waits until it is known whether the leave comes from the balance, and may name the company', async () => {
+test('a reminder waits until it is known whether the leave comes from the balance', async () => {
   const here = { communityId: 'c' };
   const item = { id: 'r', kind: 'leave', userId: 'ann' };
   const remind = () => sync.handle({ type: 'time-notice', ...here, kind: 'nudge', item });
@@ -89,9 +87,6 @@ test('a reminder waits until it is known whether the leave comes from the balanc
   const request = { id: 'r', userId: 'ann', typeId: 'care' };
   sync.handle({ type: 'leave-requests', ...here, scope: 'pending', requests: [request] });
   expect(told()).toEqual([{ subjectName: 'Ann', deducts: false }]);
-  companyNameOf.mockReturnValueOnce('Harbour Works');
-  remind();
-  expect(told()).toEqual([{ subjectName: 'Ann', deducts: false, companyName: 'Harbour Works' }]);
   // The request was decided meanwhile.
   sync.handle({ type: 'leave-requests', ...here, scope: 'pending', requests: [] });
   remind();

@@ -16,21 +16,18 @@ export interface TimeSyncOptions {
   readonly send: Send<typeof timeSends>;
   readonly rosterOf: (communityId: string) => Roster | undefined;
   readonly requestRoster: (communityId: string) => void;
-  /** Undefined for a member of a single company: its notices needn't name it. */
-  readonly companyNameOf: (communityId: string) => string | undefined;
   readonly onTimeNotice?: ((notice: TimeNotice, context: TimeNoticeContext) => void) | undefined;
   readonly clock?: Pick<Clock, 'now' | 'setTimer'>;
 }
 
 /** The working time of the account's companies: hours, leave, sickness and holidays. */
 export function createTimeSync(options: TimeSyncOptions) {
-  const { send, clock = systemClock, rosterOf, requestRoster, companyNameOf } = options;
+  const { send, clock = systemClock, rosterOf, requestRoster } = options;
   const time = createTimeState(clock);
   const actions = { ...createTimeActions(send), doubtAbsences: time.doubtAbsences };
   const notices = createNamedNotices({
     clock,
     rosterOf,
-    companyNameOf,
     deductsOf(communityId, requestId) {
       const { leaveRequests, leaveTypes } = time.store.get();
       const request = leaveRequests.get(communityId)?.pending?.find(({ id }) => id === requestId);

@@ -42,13 +42,11 @@ test.each([
   expect(timeNoticeLines(given, { subjectName: 'Ann', byName: 'Bob' }, TODAY)).toEqual({ title, body });
 });
 
-test('only leave from the balance counts as granted without an answer, and members of two companies read which one it is', () => {
-  const context = { subjectName: 'Ann', companyName: 'Harbour Works', deducts: true };
+test('only leave from the balance counts as granted without an answer', () => {
+  const context = { subjectName: 'Ann', deducts: true };
   expect(timeNoticeLines(notice('nudge', {}, days), context, TODAY)?.body).toBe(
-    `Harbour Works · Under Dutch law it counts as granted after 14 days · ${DAY}`,
+    `Under Dutch law it counts as granted after 14 days · ${DAY}`,
   );
-  const decided = timeNoticeLines(notice('decided'), { ...context, byName: 'Bob' }, TODAY);
-  expect(decided?.body).toBe('Harbour Works · By Bob');
 });
 
 test('a notice without names says nothing about them, and an unknown one nothing at all', () => {

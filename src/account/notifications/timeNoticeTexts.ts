@@ -86,14 +86,13 @@ export function timeNoticeLines(
 ): NoticeLines | undefined {
   if (!Object.hasOwn(LINES, notice.kind)) return undefined;
   const isLeave = notice.item.kind === 'leave';
-  const { title, body } = LINES[notice.kind]({
+  return LINES[notice.kind]({
     ...context,
     notice,
     isLeave,
     what: isLeave ? 'time off' : 'hours change',
     span: timeSpanLabel(notice.item.fromDay, notice.item.toDay, today),
   });
-  return { title, body: joined(context.companyName, body) };
 }
 
 export const timeNoticeTag = ({ kind, communityId, item }: TimeNotice): KnownTag =>

@@ -51,7 +51,6 @@ export function createTimeDesk(fields: Partial<DeskFields> = {}, clock: FakeCloc
   const time = createTimeSync({
     clock,
     rosterOf: () => undefined,
-    companyNameOf: () => undefined,
     requestRoster() {},
     send,
   });
