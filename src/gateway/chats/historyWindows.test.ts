@@ -9,7 +9,7 @@ import { createDmSync } from './dmSync';
 
 const PAGE = 4;
 
-/** Somebody reads a conversation while their connection breaks and others write and delete. */
+/** Somebody reads and writes in a conversation while their connection breaks and others write and delete. */
 function startReading(seed: number) {
   const roll = seededDice(seed);
   const clock = createFakeClock();
@@ -21,7 +21,7 @@ function startReading(seed: number) {
     friendsRef: { current: [] },
     isLive: () => !line.state.down,
   });
-  const { history } = createChat(dms.threads, { kind: 'dm', id: 'ann' });
+  const { history, unsent, send } = createChat(dms.threads, { kind: 'dm', id: 'ann' });
   const stored: ChatMessage[] = [];
   /** What the server has sent, and what has yet to arrive. */
   const coming: Frame[] = [];
@@ -32,10 +32,17 @@ function startReading(seed: number) {
   const connect = () => {
     line.state.down = false;
     dms.handle({ type: 'auth-ok', features: { jumpToMessage: roll(4) > 0 } });
+    dms.restoreOutbox(line.kept.open);
     tell({ type: 'conversation-list', conversations: [] });
   };
+  const store = (more: Partial<ChatMessage>) => {
+    const message = { id: `${++written}`, ts: written, fromUserId: 'ann', toUserId: 'me', body: '', ...more };
+    stored.push(message);
+    tell({ type: 'dm', message });
+  };
   const answer = () => {
-    const { type, before, aroundId } = line.sent.shift() ?? { type: 'none' };
+    const { type, before, aroundId, clientNonce } = line.sent.shift() ?? { type: 'none' };
+    if (type === 'dm-send') store({ fromUserId: 'me', toUserId: 'ann', clientNonce: String(clientNonce) });
     if (type !== 'dm-history-req') return;
     const around = stored.findIndex(({ id }) => id === aroundId);
     const older = stored.findIndex(({ ts }) => ts >= Number(before));
@@ -50,12 +57,9 @@ function startReading(seed: number) {
   };
   const deeds = {
     write() {
-      for (let left = 1 + roll(2 * PAGE); left > 0; left--) {
-        const message = { id: `${++written}`, ts: written, fromUserId: 'ann', toUserId: 'me', body: '' };
-        stored.push(message);
-        tell({ type: 'dm', message });
-      }
+      for (let left = 1 + roll(2 * PAGE); left > 0; left--) store({});
     },
+    say: () => line.state.down || send('Hi'),
     remove() {
       for (let left = pick(roll, [1, 1, stored.length]); left > 0 && stored.length > 0; left--) {
         const [{ id }] = stored.splice(roll(stored.length), 1) as [ChatMessage];
@@ -65,7 +69,10 @@ function startReading(seed: number) {
     breakOrReturn() {
       line.sent.length = coming.length = 0;
       if (line.state.down) connect();
-      else line.state.down = true;
+      else {
+        line.state.down = true;
+        line.kept.lineLost();
+      }
     },
     answer,
     hear,
@@ -82,6 +89,7 @@ function startReading(seed: number) {
   history.request();
   return {
     history,
+    unsent,
     stored,
     live() {
       for (let left = 30; left > 0; left--) pick(roll, Object.values(deeds))();
@@ -100,7 +108,7 @@ function startReading(seed: number) {
 
 test('once all answers have come, a thread has no hole and offers what lies before and after it', () => {
   for (let seed = 1; seed <= 200; seed++) {
-    const { history, stored, live, calmDown, end } = startReading(seed);
+    const { history, unsent, stored, live, calmDown, end } = startReading(seed);
     for (let round = 0; round < 8; round++) {
       live();
       calmDown();
@@ -110,6 +118,9 @@ test('once all answers have come, a thread has no hole and offers what lies befo
         history.hasMoreNewer && history.returnToPresent ? (shown.at(-1) ?? 0) : Number.POSITIVE_INFINITY;
       const missing = stored.filter(({ ts }) => from <= ts && ts <= until && !shown.includes(ts));
       expect(missing, `seed ${seed}, round ${round}`).toEqual([]);
+      // The row of a stored text would stand below newer messages.
+      const stay = history.hasMoreNewer ? [] : unsent.sends.filter(({ sentId }) => sentId !== undefined);
+      expect(stay, `seed ${seed}, round ${round}`).toEqual([]);
     }
     end();
   }

@@ -142,10 +142,10 @@ export class PendingSends {
     this.setRows(conversation, rows);
   }
 
-  onHistory(conversation: string, loaded: readonly ChatMessage[], newestPageTs: number | undefined): void {
+  onHistory(conversation: string, loaded: readonly ChatMessage[], newestTs: number | undefined): void {
     const rows = this.rowsOf(conversation);
     if (!rows.some((r) => r.sentId !== undefined)) return;
-    this.setRows(conversation, retireSettledPending(rows, new Set(loaded.map((m) => m.id)), newestPageTs));
+    this.setRows(conversation, retireSettledPending(rows, new Set(loaded.map((m) => m.id)), newestTs));
   }
 
   onDeleted(messageId: string): void {

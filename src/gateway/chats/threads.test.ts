@@ -323,6 +323,17 @@ describe('a send', () => {
     expect(rows()).toEqual([]);
     expect(ann.history.messages).toEqual([mine]);
   });
+
+  test('above the messages to which the person jumps leaves no row below them', () => {
+    const [old, news] = [from('ann', 5), from('ann', 100)];
+    ann.send('Hi');
+    ann.history.jumpTo?.(old.id);
+    history([old], { aroundId: old.id, hasMoreNewer: true });
+    dm(from(ME, 90, { clientNonce: rows()[0]!.nonce }));
+    ann.history.jumpTo?.(news.id);
+    history([news], { aroundId: news.id });
+    expect(rows()).toEqual([]);
+  });
 });
 
 test('a message counts once, alerts with the name of its sender, and mentions stay within the unread', () => {

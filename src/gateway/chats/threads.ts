@@ -355,11 +355,13 @@ export class Threads {
     const merged = this.windows.takePage(key, page, isReadingUp);
     if (merged) {
       if (merged.gone.length > 0) this.forget(key, new Set(merged.gone.map((m) => m.id)));
-      this.pending.onHistory(key, merged.messages, isNewest ? newest?.ts : undefined);
       if (before === undefined && page.reads) {
         this.reads.set(key, new Map(page.reads.map((r) => [r.userId, r.upToTs])));
       }
     }
+    // A text that stands further up than the thread is loaded needs no row either.
+    const shown = this.windows.at(key);
+    this.pending.onHistory(key, shown.now, shown.newest?.ts);
     if (isNewest) {
       this.deletedUnread.onNewestPage(key, page);
       this.newest.onPage(key, newest);

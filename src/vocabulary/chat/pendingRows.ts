@@ -121,19 +121,16 @@ export function saysTheSame({ body, extra }: PendingSend, message: ChatMessage):
   return isText && idsOf(extra?.attachments) === idsOf(message.attachments);
 }
 
-/** Drops the sent rows whose message is loaded, or is older than the newest page and so won't be loaded. */
+/** Drops the sent rows whose message is loaded, or stands further up than the newest loaded one. */
 export function retireSettledPending(
   rows: readonly PendingSend[],
   loadedIds: ReadonlySet<string>,
-  newestPageTs?: number,
+  newestTs?: number,
 ): readonly PendingSend[] {
   const kept = rows.filter(
     ({ sentId, sentTs }) =>
       sentId === undefined ||
-      !(
-        loadedIds.has(sentId) ||
-        (newestPageTs !== undefined && sentTs !== undefined && sentTs < newestPageTs)
-      ),
+      !(loadedIds.has(sentId) || (newestTs !== undefined && sentTs !== undefined && sentTs < newestTs)),
   );
   return kept.length === rows.length ? rows : kept;
 }
