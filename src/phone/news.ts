@@ -12,11 +12,9 @@ import {
 import { channelTag, dmTag, groupTag } from '../account/notifications/notificationTags';
 import type { Prefs } from '../account/prefs';
 import type { Session } from '../account/session/session';
-import type { CallHosts } from '../calls/subsystem';
 import type { GatewaySyncOptions } from '../gateway/gatewaySyncs';
 import { callInFront } from '../state/stores/callInFront';
 import type { NoticeBoard } from '../state/stores/transientNotice';
-import { MISSED_CALL } from '../vocabulary/callRows';
 import { UNSENT_GONE } from '../vocabulary/chat/pendingRows';
 import { dmFailureLabel } from '../vocabulary/chat/sendFailures';
 import { GROUP_REFUSED } from '../vocabulary/people/noticeTexts';
@@ -35,10 +33,9 @@ interface NewsParts extends Pick<PhoneHosts, 'clock' | 'appState'> {
 /** The alerts that subsystems call with news of their own. */
 export type SubsystemAlerts = Pick<
   MessageAlertCallbacks,
-  'onTimeNotice' | 'onSecretMessage' | 'onMediaKeyNotice'
+  'onTimeNotice' | 'onSecretMessage' | 'onMediaKeyNotice' | 'onMissedCall'
 > &
-  Required<Pick<GatewaySyncOptions, 'hearsOfMissed'>> &
-  Pick<CallHosts, 'onMissedCall'>;
+  Required<Pick<GatewaySyncOptions, 'hearsOfMissed'>>;
 
 /** The first two are answered in `phone.ts`; of the others the person isn't told. */
 type Untold = 'onEventRoom' | 'endUploads' | 'onFriendOnline' | 'onGroupCreated';
@@ -48,16 +45,15 @@ type Told = Required<Omit<GatewaySyncOptions, Untold>> & SubsystemAlerts;
 export function createNews(parts: NewsParts): Told & Pick<Told, keyof MessageAlertCallbacks> {
   const { clock, appState, session, prefs, mutes, notices, navigation } = parts;
   const { showNotice } = notices;
-  // While notifications are paused, the server holds back only its own push messages.
-  const bannersEnabled = () =>
-    prefs.get().messageNotifications && session.get().self?.notificationsPaused !== true;
   const alerts = createMessageAlerts({
     now: clock.now,
     isForeground: () => appState.current() === 'active',
     isMuted: mutes.isMuted,
     openTag: () => (callInFront.get() ? null : threadTag(navigation.get())),
     selfUserId: () => session.get().self?.id ?? null,
-    bannersEnabled,
+    // While notifications are paused, the server holds back only its own push messages.
+    bannersEnabled: () =>
+      prefs.get().messageNotifications && session.get().self?.notificationsPaused !== true,
     showNotice,
     notifyOfMessage: scheduleMessageNotification,
     replaceMessage: replaceMessageNotification,
@@ -70,11 +66,6 @@ export function createNews(parts: NewsParts): Told & Pick<Told, keyof MessageAle
     onAiRequest: (userId, name, requestedAt, first, held) =>
       first ? undefined : alerts.onAiRequest(userId, name, requestedAt, held),
     hearsOfMissed: () => appState.current() !== 'active',
-    onMissedCall({ userId, displayName }) {
-      if (appState.current() === 'active' || !bannersEnabled() || mutes.isMuted(userId)) return;
-      const news = { title: displayName, body: MISSED_CALL, sentAt: clock.now() };
-      scheduleMessageNotification(dmTag(userId), news);
-    },
     isNotified: isMessageNotified,
     onMessageGone: replaceMessageNotification,
     onDmReadElsewhere: (userId) => void cancelMessageNotification(dmTag(userId)),

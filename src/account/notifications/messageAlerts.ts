@@ -4,6 +4,7 @@ import type { Belated } from '../../gateway/chats/belatedAlerts';
 import type { NoticeBoard } from '../../state/stores/transientNotice';
 import type { TimeNotice, TimeNoticeContext } from '../../time/records';
 import { aiRequestPreview } from '../../vocabulary/aiTexts';
+import { MISSED_CALL } from '../../vocabulary/callRows';
 import { isMentionOf } from '../../vocabulary/chat/conversationState';
 import type { ChatMessage } from '../../vocabulary/chat/messages';
 import {
@@ -16,6 +17,7 @@ import type { Community, CommunityEvent } from '../../vocabulary/community/commu
 import { dayKey } from '../../vocabulary/dates/calendar';
 import { groupLabel } from '../../vocabulary/people/names';
 import { channelPingLine, friendAcceptedText, friendRequestText } from '../../vocabulary/people/noticeTexts';
+import type { RequestEntry } from '../../vocabulary/people/people';
 import type { MessageNews } from './notificationDisplay';
 import {
   channelTag,
@@ -59,6 +61,7 @@ export interface MessageAlertCallbacks {
   /** The text of a secret message is never shown. */
   onSecretMessage(userId: string, name: string, sentAt: number, belated?: Belated): void;
   onAiRequest(userId: string, name: string, sentAt: number, held: number | undefined): void;
+  onMissedCall(friend: Pick<RequestEntry, 'userId' | 'displayName'>): void;
   onGroupMessage(
     message: Told & Pick<ChatMessage, 'kind'>,
     group: GroupLike,
@@ -85,7 +88,8 @@ export interface MessageAlertCallbacks {
 
 interface ConversationNews extends MessageNews {
   readonly muteKey: string;
-  readonly notice: string;
+  /** Absent for a missed call: while the app is in use, the call itself tells of it. */
+  readonly notice?: string;
   readonly tag: KnownTag;
   readonly belated?: Belated | undefined;
 }
@@ -109,7 +113,8 @@ export function createMessageAlerts(host: MessageAlertHost): MessageAlertCallbac
     const isNotified = !isMuted && !host.isForeground() && host.bannersEnabled();
     if (belated?.insteadOf) host.replaceMessage(belated.insteadOf, isNotified ? news : undefined);
     else if (isNotified) host.notifyOfMessage(tag, news);
-    else if (!isMuted && !belated && host.isForeground() && host.openTag() !== tag) showNotice(notice);
+    else if (notice && !isMuted && !belated && host.isForeground() && host.openTag() !== tag)
+      showNotice(notice);
   };
 
   return {
@@ -154,6 +159,15 @@ export function createMessageAlerts(host: MessageAlertHost): MessageAlertCallbac
         sentAt,
       });
     },
+
+    onMissedCall: ({ userId, displayName }) =>
+      tell({
+        muteKey: userId,
+        tag: dmTag(userId),
+        title: displayName,
+        body: MISSED_CALL,
+        sentAt: host.now(),
+      }),
 
     onGroupMessage(message, group, author, _mentionsMe, belated) {
       const selfUserId = host.selfUserId();
