@@ -87,6 +87,7 @@ export function survivingMentions(
   if (picks.length === 0) return undefined;
   const whole = new Map(findMentionSpans(text, known).map(({ start, entry }) => [start, entry.name]));
   const named = Array.from(text.matchAll(/@/g), ({ index }) => {
+    // "@Annas" is Anna's, whoever was picked. After a whole name, as in "@Ann Leeds", only a picked one may be longer.
     const people = whole.has(index) ? picks : [...picks, ...known];
     const begun = people.map(({ name }) => name).filter((name) => text.startsWith(name, index + 1));
     return begun.reduce((a, b) => (b.length > a.length ? b : a), whole.get(index) ?? '');
