@@ -407,6 +407,16 @@ test('a page left open says how long people have been waiting, and names the yea
     .toBeVisible();
 });
 
+test('an approver is told of a refusal that arrives together with the list from which the request is gone', async () => {
+  const phone = await open(approvals, approver);
+  phone.deliver(answers[0]!, pending('l1'), noHours);
+  await button('Approve').click();
+  expect(phone.take('leave-request-decide')).toHaveLength(1);
+  const refusal = { for: 'leave-request-decide', ref: 'l1', error: 'It was declined already.' };
+  phone.deliver({ type: 'community-error', ...refusal }, pending());
+  await expect.poll(() => phone.notices.get().notice).toBe(refusal.error);
+});
+
 test('a day without hours can’t be made shorter, and the answer is in view', async () => {
   const phone = await open(myTime);
   phone.deliver(...answers, contract(week.map((blocks, day) => (day % 6 === 0 ? [] : blocks))));

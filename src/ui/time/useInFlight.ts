@@ -13,7 +13,8 @@ export function useInFlight(gateway: PressGateway): readonly [Flight, InFlight] 
   const { error } = shown;
   const failedAt = useRef(0);
   useEffect(() => {
-    if (error !== null) failedAt.current = systemClock.now();
+    // An error is unread until it shows. One that arrives together with the list that removes its row never does.
+    failedAt.current = error === null ? Number.POSITIVE_INFINITY : systemClock.now();
   }, [error]);
   useEffect(() => {
     const hide = flight.show();
