@@ -936,8 +936,29 @@ test('a phone that missed two changes of the keys can write as soon as it is let
   await allRead(['back again'], [ben, ada.id]);
 });
 
+test('a phone that missed three changes of the keys, and still asks about the one before, reads everything once it is let in again', async () => {
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  const tablet = await people.letIn(ada);
+  const loseOne = async () => {
+    const { sdId } = certifiedView((await people.letIn(ada)).identity.state.vault)!;
+    expect(await people.outcome(ada.identity.ownDevices.lostOrStolen([sdId]))).toBe('ok');
+  };
+  await loseOne();
+  await people.until('the tablet has the new keys', () => people.isReady(tablet));
+  tablet.cut();
+  void ada.chats.sending.send(ben.id, 'hello');
+  await allRead(['hello'], [ben, ada.id]);
+  for (let change = 0; change < 3; change++) await loseOne();
+  tablet.connect();
+  await people.until('it has put its keys aside', () => tablet.identity.state.vault?.kind === 'device');
+  await people.letIn(ada, tablet);
+  tablet.chats.threads.open(ben.id);
+  await allRead(['hello'], [tablet, ben.id]);
+});
+
 test('a friend, and a phone that is let in, read everything, also after five others were lost', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  const { aikPub } = certifiedView(ada.identity.state.vault)!;
   const texts: string[] = [];
   for (let lost = 0; lost <= 5; lost++) {
     if (lost > 0) {
@@ -953,6 +974,9 @@ test('a friend, and a phone that is let in, read everything, also after five oth
       await allRead(texts, [ada, ben.id], [ben, ada.id]);
     }
   }
+  // Each phone has gone back to the first keys only once.
+  const isWalkBack = (frame: Frame) => frame.aikPub === aikPub && !frame.sinceEpoch;
+  expect([ada, ben].map(({ wire }) => wire.filter(isWalkBack).length)).toEqual([1, 1]);
   ben.end();
   const [tablet, again] = [await people.letIn(ada), people.phone(ben.account, ben.kept)];
   await people.until('Ben is back', () => people.isReady(again));

@@ -126,11 +126,10 @@ export function remember(heldAiks: readonly HeldAik[], left: HeldAik, keep?: str
 export const rememberRosters = (
   heldAiks: readonly HeldAik[],
   rosters: readonly HeldRoster[],
-  keep?: string,
 ): readonly HeldAik[] =>
   rosters.reduce(
     (known, { aikPub, finalEpoch, finalHash }) =>
-      remember(known, { aikPub, epoch: finalEpoch, rosterHash: finalHash }, keep),
+      remember(known, { aikPub, epoch: finalEpoch, rosterHash: finalHash }),
     heldAiks,
   );
 

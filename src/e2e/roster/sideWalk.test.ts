@@ -67,6 +67,17 @@ test.each([1, 16])(
   },
 );
 
+test('of a contact that changed keys often, the last identities are remembered', () => {
+  const heldAiks = Array.from({ length: 16 }, (_, i) => ({
+    aikPub: xPubOf(i + 1),
+    epoch: 1,
+    rosterHash: '',
+  }));
+  const { pin } = follow({ ...pinned, heldAiks }, serverOf([first, oneReset]));
+  const later = follow(pin, serverOf(twoResets)).pin;
+  expect(later.heldAiks.slice(-2)).toMatchObject([{ aikPub }, { aikPub: second }]);
+});
+
 test('a start that names a later head fetches the old chain first, and waits when that does not grow', () => {
   const grown = [...first, successorOf(first[1]!)];
   const reset = [linkedAfter(grown[2]!)];

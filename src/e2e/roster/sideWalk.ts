@@ -78,8 +78,9 @@ function completeWalk(
     userId,
     pinnedAt,
     seenAt: now,
-    heldAiks: rememberRosters(pin.heldAiks, side.held, fromAikPub),
+    heldAiks: rememberRosters(pin.heldAiks, side.held),
     heldRosters: addHeld(pin.heldRosters, side.held),
+    pastLearned: pin.pastLearned,
     verified: false,
     vouched: { fromAikPub, at: now },
   };

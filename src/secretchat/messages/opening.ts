@@ -384,7 +384,7 @@ export class Opening {
     this.reopen((row) => {
       const { state } = row.secretRow;
       return (
-        ['stale', 'pending', 'opening'].includes(state) ||
+        ['stale', 'pending', 'opening', 'forgotten'].includes(state) ||
         (['unknown-device', 'not-for-device', 'earlier'].includes(state) && this.wasFetched(row))
       );
     });

@@ -94,6 +94,8 @@ export class RosterPages {
       if (!answer || 'refused' in answer) break;
       ask = await core.still(login, vault.contactPast(login.userId, userId, answer.page));
     }
+    // What was learned is kept with the pin. A later pin of the same account may need a walk of its own.
+    if (!(await core.still(login, vault.contactPast(login.userId, userId)))) this.pastAsked.delete(userId);
     return true;
   }
 }

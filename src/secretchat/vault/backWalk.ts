@@ -120,7 +120,13 @@ export type BackStep =
   /** The end of the walk: all earlier rosters, or as many as the server gave. */
   | { readonly held: readonly HeldRoster[]; readonly complete: boolean };
 
-export function stepBack(walk: BackWalk, page: RosterPage, userId: string): BackStep {
+/** `trusted`: earlier rosters that this device knows already. A chain without them is false, and ends the walk. */
+export function stepBack(
+  walk: BackWalk,
+  page: RosterPage,
+  userId: string,
+  trusted: readonly HeldRoster[] = [],
+): BackStep {
   const { link, next, held } = walk;
   const stopped = { held, complete: false };
   if (page.chainAikPub !== link.fromAikPub || !Array.isArray(page.entries)) return stopped;
@@ -135,8 +141,10 @@ export function stepBack(walk: BackWalk, page: RosterPage, userId: string): Back
     const ask = { aikPub: link.fromAikPub, sinceEpoch: last.roster.epoch };
     return { walk: { ...walk, entries, ...(inbound && { inbound }) }, ask };
   }
+  const seen = trusted.find(({ aikPub }) => aikPub === link.fromAikPub);
   const isVouched =
     last.hash === next.prevHash &&
+    (!seen || entries[seen.finalEpoch - 1]?.hash === seen.finalHash) &&
     verifyResetLink(link.link, userId, link.fromAikPub, link.toAikPub, next.hash);
   if (!isVouched) return stopped;
   const known = [...held, heldRosterOf(walk, entries)];

@@ -2,7 +2,7 @@
 // messages, it has to learn which identities the contact had before. The same is true of its own account, as whoever lets
 // a device in tells it only of the last few.
 import { orNull } from '../../e2e/errors';
-import { SECRET_HELD_ROSTERS_MAX } from '../../e2e/limits';
+import { SECRET_LINKS_MAX } from '../../e2e/limits';
 import { pinHashAt, pinUsable, withEarlier } from '../../e2e/roster/pin';
 import { openPageAhead } from '../../e2e/roster/rosterPage';
 import type { RosterAsk, RosterPage, RosterPin } from '../../e2e/roster/rosterTypes';
@@ -21,15 +21,11 @@ function leave(pin: RosterPin, page: RosterPage) {
   return inbound ? backOver(inbound, start) : null;
 }
 
-/** Whether a walk would bring nothing new. Of an identity that vouched for no other, no roster can be learned. */
-const knowsPast = ({ pastLearned, heldAiks, heldRosters = [] }: RosterPin): boolean =>
-  pastLearned ||
-  (heldAiks.length > 0 && heldRosters.length >= Math.min(heldAiks.length, SECRET_HELD_ROSTERS_MAX));
-
 /**
  * Walks back over the earlier identities of a contact or of the own account, page by page; without a page, begins anew.
  * Returns what to request next, or null when the walk is over. Only a pin that is trusted now can vouch for what came
- * before it.
+ * before it. Walks are repeated until one has reached the end: what the pin remembers doesn't tell whether it lacks an
+ * identity.
  */
 export async function contactPast(
   core: VaultCore,
@@ -44,16 +40,17 @@ export async function contactPast(
   const isOwn = contactId === userId;
   const pin = isOwn ? record?.ownPin : await pinFor(core, userId, contactId);
   if (!certified(record) || !pinUsable(pin) || !pin.v2?.start) return null;
-  if (!page) return knowsPast(pin) ? null : { aikPub: pin.aikPub };
+  if (!page) return pin.pastLearned ? null : { aikPub: pin.aikPub };
   await openPageAhead(page, core.clock);
-  const step = walk ? stepBack(walk, page, contactId) : leave(pin, page);
+  const step = walk ? stepBack(walk, page, contactId, pin.heldRosters) : leave(pin, page);
   if (step && 'walk' in step) {
     core.backWalks.set(name, step.walk);
     return step.ask;
   }
   if (step?.held.length) {
     const known = withEarlier(pin, step.held.toReversed());
-    const grown: RosterPin = step.complete ? { ...known, pastLearned: true } : known;
+    const isOver = step.complete || step.held.length === SECRET_LINKS_MAX;
+    const grown: RosterPin = isOver ? { ...known, pastLearned: true } : known;
     await (isOwn ? core.save({ ...record, ownPin: grown }) : savePin(core, record, contactId, grown));
   }
   return null;

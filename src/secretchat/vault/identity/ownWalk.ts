@@ -295,7 +295,7 @@ export class OwnWalk {
     if (isLinked) {
       const first = orNull(() => openAnyRoster(this.page.entries[0]!, old.userId));
       const isContinued = !old.partial && !old.tampered && first?.roster.prevHash === old.rosterHash;
-      if (isContinued) this.#pin = { ...pin, heldRosters: held };
+      if (isContinued) this.#pin = { ...pin, heldRosters: held, pastLearned: old.pastLearned };
     } else if (holdsAik(before) || awaitingListed(before)) {
       this.#pin = { ...pin, heldRosters: this.#trusted(held, before) };
     }

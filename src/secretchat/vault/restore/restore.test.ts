@@ -92,10 +92,16 @@ test('a recovery key works however often the last device has left', async () => 
     last = phone('ana', 'New phone');
     expect(await restore(last, code)).toBe('ok');
   }
+  // The server deletes what all phones say they have taken over, so this one must not say it of keys that it can't judge.
+  expect(await last.walkKeychain()).toMatchObject({ acked: [expect.any(String)] });
   // For a friend who was away all the time, this is a change of keys like any other.
   const pin = await ben.follow('ana');
   expect(pin).toMatchObject({ pendingChange: {} });
   expect(pin?.tampered).toBeUndefined();
+  // So many identities can't all be learned, and the friend's phone doesn't ask for them for ever.
+  await ben.vault.acceptChange('ben', 'ana');
+  await ben.follow('ana');
+  expect(await ben.vault.contactPast('ben', 'ana')).toBeNull();
   // Other devices can keep the key, too.
   const tablet = phone('ana', 'Tablet');
   expect(await letIn(last, tablet)).toBeNull();
