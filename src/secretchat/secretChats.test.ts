@@ -1119,6 +1119,27 @@ test('what a new phone can’t open stays unread until it was looked at, and its
   expect(unread(again)).toBe('1');
 });
 
+test('what a friend wrote under new keys can be read once later ones are accepted', async () => {
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  const loseOne = async () => {
+    const { sdId } = certifiedView((await people.letIn(ben)).identity.state.vault)!;
+    expect(await people.outcome(ben.identity.ownDevices.lostOrStolen([sdId]))).toBe('ok');
+  };
+  await loseOne();
+  void ada.chats.sending.send(ben.id, 'hello');
+  await allRead(['hello'], [ben, ada.id]);
+  expect(await people.outcome(ben.identity.ownDevices.startFresh())).toEqual({ ok: true });
+  void ben.chats.sending.send(ada.id, 'it is me');
+  await allRead(['hello', '[pending]'], [ada, ben.id]);
+  void ben.chats.sending.send(ada.id, 'really');
+  await allRead(['hello', '[pending]', '[pending]'], [ada, ben.id]);
+  for (let lost = 0; lost < 2; lost++) await loseOne();
+  await people.outcome(ada.identity.contacts.fetch(ben.id));
+  await allRead(['hello', '[earlier]', '[earlier]'], [ada, ben.id]);
+  await people.outcome(ada.identity.contacts.acceptChange(ben.id));
+  await allRead(['hello', 'it is me', 'really'], [ada, ben.id]);
+});
+
 test('a friend’s new keys are accepted by scanning the code on their phone', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   await people.outcome(ada.identity.contacts.fetch(ben.id));

@@ -384,8 +384,8 @@ export class Opening {
     this.reopen((row) => {
       const { state } = row.secretRow;
       return (
-        ['stale', 'pending', 'opening', 'forgotten'].includes(state) ||
-        (['unknown-device', 'not-for-device', 'earlier'].includes(state) && this.wasFetched(row))
+        ['stale', 'pending', 'opening', 'earlier', 'forgotten'].includes(state) ||
+        (['unknown-device', 'not-for-device'].includes(state) && this.wasFetched(row))
       );
     });
     // Newer rosters may list the devices to which these messages were sent.

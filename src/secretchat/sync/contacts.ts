@@ -158,7 +158,11 @@ export class Contacts {
    * answer.
    */
   private showDecided(userId: string, contactId: string, pin: RosterPin | null): void {
-    if (pin && this.core.login?.userId === userId) this.show(contactId, contactView(pin));
+    if (!pin || this.core.login?.userId !== userId) return;
+    const view = contactView(pin);
+    this.show(contactId, view);
+    // An identity that the person trusts tells which ones it followed.
+    if (view.state === 'ok') void this.fetch(contactId);
   }
 
   async safetyQr(contactId: string): Promise<string | null> {
