@@ -17,6 +17,8 @@ export interface Side {
   out: { readonly phone: Phone; readonly before: readonly string[]; readonly keeps: boolean }[];
   /** The recovery key that the person has written down. */
   code?: string;
+  /** How much had been written at the person’s last fresh start. */
+  freshAt?: number;
 }
 
 export interface Life {
@@ -31,6 +33,11 @@ export interface Life {
    * not in the chat.
    */
   readonly missed: WeakMap<KeptByPhone, ReadonlySet<number>>;
+  /**
+   * The places in `written` of what was written before the friend’s fresh start while the phone was out of the chat. If it
+   * went to keys that the friend had only then, the phone can’t learn whose they were, and warns.
+   */
+  readonly unseen: WeakMap<KeptByPhone, ReadonlySet<number>>;
   /** The devices that another phone let in, about which the person has not answered on this one. */
   readonly strangers: WeakMap<KeptByPhone, Set<string>>;
 }
@@ -126,7 +133,8 @@ async function comeBack(life: Life, phone: Phone): Promise<Phone> {
 }
 
 /** A phone that is not in the secret chats: a new one, or one that was put out before. */
-async function newcomer(life: Life, { phones, out }: Side): Promise<Phone> {
+async function newcomer(life: Life, side: Side): Promise<Phone> {
+  const { phones, out } = side;
   const { account } = phones[0]!;
   const [found] = life.roll(2) ? out.splice(0, 1) : [];
   if (!found) return signIn(life, account);
@@ -137,9 +145,12 @@ async function newcomer(life: Life, { phones, out }: Side): Promise<Phone> {
     ...found.phone.kept,
     session: openSession(life.people.world, account.id),
   });
-  if (found.keeps) {
-    life.missed.set(phone.kept, new Set([...missed, ...from(found.before.length, life.freshAt)]));
-  }
+  // What was corrected meanwhile counts, too.
+  const newUntil = (end: number) => from(0, end).filter((at) => life.written[at] !== found.before[at]);
+  if (found.keeps) life.missed.set(phone.kept, new Set([...missed, ...newUntil(life.freshAt)]));
+  const { freshAt = 0 } = life.sides.find((other) => other !== side)!;
+  const unseen = life.unseen.get(found.phone.kept) ?? [];
+  life.unseen.set(phone.kept, new Set([...unseen, ...newUntil(freshAt)]));
   return phone;
 }
 
@@ -232,6 +243,7 @@ export async function tellFriend(life: Life, side: Side): Promise<void> {
 /** A fresh start has taken effect, which leaves only this phone. Others keep what they have if nobody vouched for it. */
 export async function hasStartedFresh(life: Life, side: Side, phone: Phone, keeps = false): Promise<void> {
   life.freshAt = life.written.length;
+  side.freshAt = life.freshAt;
   delete side.code;
   putOut(
     life,

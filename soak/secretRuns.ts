@@ -63,6 +63,7 @@ async function live(seed: number, diary: string[]): Promise<readonly string[]> {
     written: [],
     freshAt: 0,
     missed: new WeakMap(),
+    unseen: new WeakMap(),
     strangers: new WeakMap(),
   };
   for (const phone of phones) await lookInto(life, phone);
@@ -210,7 +211,7 @@ function complaintsOf(life: Life, phone: Phone): string[] {
     ...phone.chats.state.pending.map(
       ({ text, state, reason }) => `still has "${text}": ${state} ${reason ?? ''}`,
     ),
-    ...accusations(phone, peerId).map((what) => `accuses the server: ${what}`),
+    ...accusations(life, phone).map((what) => `accuses the server: ${what}`),
   ].map((complaint) => `${nameOf(phone)} ${complaint}`);
 }
 
@@ -230,8 +231,11 @@ async function unasked(life: Life): Promise<readonly string[]> {
 }
 
 /** What the phone holds against the server, which is honest. */
-function accusations({ identity, chats }: Phone, peerId: string): string[] {
+function accusations(life: Life, phone: Phone): string[] {
+  const { id, identity, chats, kept } = phone;
+  const peerId = peerOf(life, phone);
   const { vault, contacts, notices, alerts } = identity.state;
+  const isUnseen = (text: string) => !!life.unseen.get(kept)?.has(life.written.indexOf(text));
   const rows = chats.state.byPeer.get(peerId)?.messages ?? [];
   return [
     ...(vault?.kind === 'device' && vault.red ? ['own devices'] : []),
@@ -240,7 +244,12 @@ function accusations({ identity, chats }: Phone, peerId: string): string[] {
       'event' in notice && notice.event.kind === 'tampered' ? [notice.event.reason] : [],
     ),
     ...alerts.map(({ kind }) => kind).filter((kind) => !HONEST.includes(kind)),
-    ...rows.flatMap(({ secretRow }) => secretRow.warnings).filter((warning) => !HONEST.includes(warning)),
+    ...rows.flatMap(({ fromUserId, body, secretRow }) =>
+      secretRow.warnings.filter(
+        (warning) =>
+          !HONEST.includes(warning) && !(warning === 'audience' && fromUserId === id && isUnseen(body)),
+      ),
+    ),
   ];
 }
 
