@@ -274,6 +274,7 @@ export async function startFreshSlowly(life: Life, side: Side, away = false): Pr
   const { people, roll } = life;
   if (side.phones.length === PHONES_MAX || !(await reconnect(life, side.phones))) return 'nothing';
   const [host] = side.phones as [Phone];
+  for (const other of side.phones) await claimChanges(life, other);
   const [left] = side.out.filter((gone) => hasLeft(gone.phone));
   if (left) side.out = side.out.filter((gone) => gone !== left);
   const phone = left ? await comeBack(life, left.phone) : await signIn(life, host.account);
