@@ -57,7 +57,7 @@ export class DeletedUnread {
     if (isDoubted || (!isPlaced && !before && !newest.asksItself(key))) this.askNewest(key);
   }
 
-  /** Settles the deletions that waited for the newest page. To be called before `newest` takes that page in. */
+  /** Settles the deletions that waited for the newest page. */
   onNewestPage(key: string, page: HistoryFrame): void {
     const { counts, newest, selfId } = this.options;
     const loaded = this.unplaced.get(key);

@@ -1,4 +1,5 @@
-// A company's rules for where working hours may lie, and whether a member's hours keep them.
+// A company's rules for where working hours may lie, and whether a member's hours keep them. No screen edits the rules
+// yet: `hasCoreOverrides`, `workingRulesRefusal`, `coreOverridesRefusal` and `planBreaksRules` are for one to come.
 import type { CalendarDay } from '../../vocabulary/dates/calendar';
 import { MAX_WORKING_RULE_BLOCKS_PER_DAY } from '../../vocabulary/limits';
 import { plural } from '../../vocabulary/plural';

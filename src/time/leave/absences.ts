@@ -1,4 +1,5 @@
-// Who is away and when, and how much of a department is away at once.
+// Who is away and when, and how much of a department is away at once. No screen uses `currentAbsenceSpan` and what
+// stands below it yet.
 import {
   type CalendarDay,
   compareDays,

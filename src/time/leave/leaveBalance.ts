@@ -1,4 +1,5 @@
-// Computes balances of leave, and converts them into days.
+// Computes balances of leave, and converts them into days. No screen uses `suggestedStatutoryMinutes`, `leaveBalance`
+// and `usedLeaveMinutes` yet.
 import { dayNumber, dayNumberFromCalendarDay } from '../../vocabulary/dates/calendar';
 import type { LeaveBalance, LeaveRequest, MemberSchedule } from '../records';
 

@@ -1,4 +1,5 @@
-// Whether and how unused leave is carried into the next year, and when it lapses there.
+// Whether and how unused leave is carried into the next year, and when it lapses there. No screen sets this yet:
+// so far, the app uses only `leaveCarryExpiryLabel`, and the practice server most of the rest.
 import { type CalendarDay, calendarDayOf } from '../../vocabulary/dates/calendar';
 import {
   LEAVE_CARRY_CAP_MAX_MINUTES,

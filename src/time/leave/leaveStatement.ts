@@ -1,4 +1,4 @@
-// The leave year line by line, for the screen and for a CSV file.
+// The leave year line by line, for the screen and for a CSV file, which no screen offers yet.
 import { compareDays } from '../../vocabulary/dates/calendar';
 import type { LeaveBalance } from '../records';
 import {

@@ -1,5 +1,6 @@
 // A community's policy: a JSON object, kept as text, that disables features for all members and limits how long
-// messages are kept. Changes leave keys that are unknown here as they are.
+// messages are kept. Changes leave keys that are unknown here as they are. So far, screens use only
+// `describeChannelRetention`.
 
 import { normalizeWorkLimit, type WorkLimit } from '../../time/places/workLimit';
 import { PERM, type PermMask } from '../../vocabulary/community/permissions';

@@ -1,5 +1,6 @@
 // Dates and times as people read them. The words are English; names of months and weekdays, and the
-// order of a date's parts, are the device's.
+// order of a date's parts, are the device's. No screen uses `monthName`, `calendarRangeTitle`, `calendarDayShortLabel`,
+// `occurrenceRangeLabel` and `zonedOccurrenceRangeLabel` yet.
 import { type DateFields, formatDate } from '../../platform/locale';
 import { plural } from '../plural';
 import {
