@@ -457,6 +457,17 @@ describe('notifications', () => {
     listed(one, 0);
     expect(onReadElsewhere).toHaveBeenCalledOnce();
   });
+
+  test('of a deleted message don’t change to one that was read, even if the server still counts it', () => {
+    dm(one);
+    ann.markRead(one.ts);
+    dm(two);
+    told();
+    lineIsBack();
+    listed(two, 1);
+    history([one]);
+    expect([told(), onMessageGone.mock.calls]).toEqual([[], [[two.id]]]);
+  });
 });
 
 test('a server that ends its support for jumps brings the thread back to the present', () => {
@@ -875,6 +886,37 @@ test.each([
   expect(last()).toEqual({ type: 'dm-history-req', withUserId: 'ann' });
   history([from('ann', 5), ...messages.filter((_, at) => !deleted.includes(at))]);
   expect([dms.api.unread.get('ann') ?? 0, dms.api.mentionUnread.get('ann') ?? 0]).toEqual(left);
+});
+
+describe('a message deleted after a break, before the newest page has come,', () => {
+  const lastMessage = { body: 'Bye', fromUserId: 'ann' };
+  const removeLast = (messageId: string, counts: object) => {
+    dms.handle({ type: 'auth-ok', features: {} });
+    const summary = { kind: 'dm', id: 'ann', mentionUnread: 0, ...counts, lastActivityTs: 30, lastMessage };
+    dms.handle({ type: 'conversation-list', conversations: [summary] });
+    dms.handle({ type: 'dm-deleted', messageId, fromUserId: 'ann' });
+  };
+
+  test('leaves the unread count only once, also where others were read on this device', () => {
+    const [read, unread, gone] = [from('ann', 10), from('ann', 20), from('ann', 30)];
+    for (const message of [read, unread, gone]) dm(message);
+    ann.markRead(10);
+    removeLast(gone.id, { unread: 2 });
+    history([read, unread]);
+    expect(ann.unread).toBe(1);
+  });
+
+  test.each([1, 2])(
+    'takes its mention with it, and nothing that was read is notified (%i unread)',
+    (unread) => {
+      const mentions = [{ userId: ME, name: 'Me' }];
+      dms.handle({ type: 'conversation-list', conversations: [] });
+      removeLast('gone', { unread, mentionUnread: 1 });
+      history([from('ann', 10, { mentions }), from('ann', 20)]);
+      expect([ann.unread, ann.mentionUnread]).toEqual([unread - 1, 0]);
+      expect(onDirectMessage).toHaveBeenCalledTimes(unread - 1);
+    },
+  );
 });
 
 test('a text that only the list of conversations gave is shown no more once it may have changed', () => {

@@ -363,10 +363,12 @@ export class Threads {
     const shown = this.windows.at(key);
     this.pending.onHistory(key, shown.now, shown.newest?.ts);
     if (isNewest) {
+      // Before `onReadBackTo` lowers the count to what is left unread, or a deleted message would be subtracted twice.
       this.deletedUnread.onNewestPage(key, page);
       this.newest.onPage(key, newest);
     }
     if (readBackTo !== undefined) this.onReadBackTo(key, readBackTo, page);
+    // The next three steps go by the settled counts: what was read must neither notify nor count as a mention.
     for (const { id } of merged?.gone ?? []) this.belated.onDeleted(key, id, merged?.messages ?? []);
     if (isNewest) this.belated.onNewestPage(key, messages);
     if (merged) this.deletedUnread.onPage(key);

@@ -38,6 +38,7 @@ beforeEach(() => {
     selfIdRef: { current: ME },
     blockedIdsRef: { current: new Set(['bad']) },
     isLive: () => true,
+    hearsOfMissed: () => true,
   });
   sync.handle({ type: 'auth-ok', features: FEATURES });
   list(community('c'));
@@ -370,6 +371,16 @@ describe('channels', () => {
       ['Deleted bot', false],
       ['Someone', false],
     ]);
+  });
+
+  test('alert only once to a mention that was read, even if the server still counts it after a break', () => {
+    const read = say(10, toMe);
+    chat().markRead(read.ts);
+    sync.handle({ type: 'auth-ok', features: FEATURES });
+    list(community('c', { channels: [channel('c1', { unread: 1, mentionUnread: 1 })] }));
+    roster(member('ann'));
+    history([read]);
+    expect(told.onChannelMessage).toHaveBeenCalledOnce();
   });
 
   test('take their counts from the server’s list, after which a read mark is sent again once', () => {
