@@ -66,7 +66,7 @@ const commands = `commands[name description, name description options[${option},
 const role = 'id name rank# permissions#';
 const rights = 'myPerms(community# channels())';
 const community = `id name ownerId channels[id name kind=text position#] roles[${role}] ${rights}`;
-const members = `${member} roleIds*, ${member} roleIds* position(department managerId~)`;
+const members = `${member} roleIds*, ${member} roleIds* position(managerId~)`;
 const overrides = 'overrides[roleId allow# deny#]';
 const event = 'id communityId title description startsAt# endsAt#';
 const repeat = 'repeat(freq=weekly daysOfWeek# startMinute# durationSec# zone)';
@@ -100,7 +100,7 @@ const offices = 'offices[id name zone]';
 
 const upload = 'url headers() expiresAt#';
 const devices = 'devices[keyId pub]';
-const secretDevices = 'devices[sdId v2? lastClaimAt# addedEpoch# online?]';
+const secretDevices = 'devices[sdId v2? addedEpoch# online?]';
 const link = 'fromAikPub toAikPub link';
 
 const frames = framesOf(`
@@ -154,7 +154,7 @@ command-timeout interactionId channelId command
 
 ai-token-list tokens[${token}, ${token} recipients~ places[${places.join(', ')}]]
 ai-token-created token(${token}) secret | ai-token-updated tokenId seq#
-ai-permissions permissions[fromUserId state=pending requestedAt# quiet?]
+ai-permissions permissions[fromUserId state=pending requestedAt#]
 ai-activity entries[id tokenId tokenName kind at#] | ai-drafts drafts[${drafts.join(', ')}]
 ai-draft-result draftId outcome | ai-reach friends[userId status] | ai-ask-result toUserId outcome
 call-invite-in roomId from(${person}) | call-invite-reach toUserId roomId reach | call-cancelled fromUserId roomId
@@ -197,7 +197,8 @@ team-absence-update ${ofMember} ${days} spans[${days}] | sick-reports communityI
 sick-member-reports ${ofMember} reports[id userId fromDay@]
 holiday-calendars communityId days[calendarId dayKey@ name] defaultCalendarId~ | holiday-impact communityId
 working-rules communityId sets[id flex? window^ core% maxBlocksPerDay~ minBlockMinutes~] defaultId~
-holiday-template-preview communityId | time-notice communityId kind=decided item(id kind userId) outcome
+holiday-template-preview communityId | time-notice communityId kind=request item(id kind userId)
+time-notice communityId kind=decided item(id kind userId) outcome
 work-locations communityId ${days} members[userId spans[${marks.join(', ')}]] ${offices}
 work-location-update ${ofMember} ${days} spans[${marks.join(', ')}] | work-offices communityId ${offices}
 work-patterns communityId members[userId ${week}] | work-pattern-update ${ofMember} ${week}
