@@ -1,5 +1,4 @@
-// Everything of the phone that is no screen, made here once and without React. Screens select from it what they
-// show: `useStore(phone.navigation, ({ tab }) => tab)`, `useGatewayValue(phone.gateway, (g) => g.people.friends)`.
+// Everything of the phone that is no screen, made here once and without React.
 //
 // To add a subsystem, make it in a folder of its own as a `Subsystem` (src/gateway/subsystem.ts): its
 // synchronisers, what it deletes at sign-out, and whether it is at work. Its line in subsystems.ts brings it into
