@@ -189,7 +189,6 @@ export function createMessageAlerts(host: MessageAlertHost): MessageAlertCallbac
     onChannelMessage(message, { id, name, channels }, author, mentionsMe, belated) {
       const { channelId } = message;
       if (!channelId) return;
-      // While the app is hidden, only mentions are notified of.
       if (!host.isForeground() && !mentionsMe) return;
       const channel = channels.find((known) => known.id === channelId);
       const where = channel ? `#${channel.name}` : name;

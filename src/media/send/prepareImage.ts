@@ -27,9 +27,9 @@ export interface ImageHosts {
 }
 
 /**
- * Prepares a picture for sending. A still one is always encoded again, which also removes where and when it was taken;
- * an animated one is sent unchanged. Null for other types and for pictures that are too large; rejects for a damaged
- * one.
+ * Prepares a picture for sending. A GIF is sent unchanged. All others are encoded again as still pictures, which also
+ * removes where and when they were taken. Null for other types and for pictures that are too large; rejects for a
+ * damaged one.
  */
 export async function prepareImage(
   pick: Picked,

@@ -163,7 +163,7 @@ function routeOf({ actor }: MyTimeView, deducts: boolean | undefined): string {
 
 export function askLeaveView(form: LeaveForm, t: MyTimeView, { sending = false, online = true } = {}) {
   const { from, to } = form;
-  // A type that is no longer offered has to be chosen anew.
+  // No other type takes the place of one that is no longer offered: its leave might cost hours.
   const typeId = t.liveTypes.some((type) => type.id === form.typeId) ? form.typeId : '';
   const typesKnown = t.types !== undefined;
   const isPriceable = typesKnown && t.scheduleFrom !== undefined && t.mine !== undefined;

@@ -29,7 +29,7 @@ export function retentionPicks(offer: {
   return offer.direct ? [...MEDIA_RETENTION_PICKS] : [...MEDIA_RETENTION_TIERS];
 }
 
-/** The pick itself if it is offered, otherwise the first one offered: with Direct only out of reach, that is 30 days. */
+/** The pick itself if it is offered, otherwise the first one offered. */
 export const effectiveRetentionPick = (
   pick: RetentionPick | undefined,
   offered: readonly RetentionPick[],
