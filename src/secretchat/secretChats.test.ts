@@ -56,6 +56,12 @@ async function startFromKey(lost: Phone): Promise<Phone> {
   return empty;
 }
 
+/** The person lets another phone in and reports it as stolen, which changes their keys. */
+async function loseAnother(owner: Phone): Promise<void> {
+  const { sdId } = certifiedView((await people.letIn(owner)).identity.state.vault)!;
+  expect(await people.outcome(owner.identity.ownDevices.lostOrStolen([sdId]))).toBe('ok');
+}
+
 test('two people write, correct, react, reply and take back, and the server can read none of it', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   const both = [
@@ -907,8 +913,7 @@ test('whatever changes the keys, the devices say that the recovery key no longer
 
   // The tablet gets its keys only after she has saved another one.
   people.lies.holdBack('secret-key-seals');
-  const { sdId: next } = certifiedView((await people.letIn(ada)).identity.state.vault)!;
-  expect(await people.outcome(ownDevices.lostOrStolen([next]))).toBe('ok');
+  await loseAnother(ada);
   await saveKey();
   people.lies.behave();
   people.lies.release();
@@ -924,11 +929,7 @@ test('a phone that missed two changes of the keys can write as soon as it is let
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   const away = await people.letIn(ada);
   away.cut();
-  for (let change = 0; change < 2; change++) {
-    const stolen = await people.letIn(ada);
-    const { sdId } = certifiedView(stolen.identity.state.vault)!;
-    expect(await people.outcome(ada.identity.ownDevices.lostOrStolen([sdId]))).toBe('ok');
-  }
+  for (let change = 0; change < 2; change++) await loseAnother(ada);
   away.connect();
   await people.until('it has put its keys aside', () => away.identity.state.vault?.kind === 'device');
   await people.letIn(ada, away);
@@ -939,16 +940,12 @@ test('a phone that missed two changes of the keys can write as soon as it is let
 test('a phone that missed three changes of the keys, and still asks about the one before, reads everything once it is let in again', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   const tablet = await people.letIn(ada);
-  const loseOne = async () => {
-    const { sdId } = certifiedView((await people.letIn(ada)).identity.state.vault)!;
-    expect(await people.outcome(ada.identity.ownDevices.lostOrStolen([sdId]))).toBe('ok');
-  };
-  await loseOne();
+  await loseAnother(ada);
   await people.until('the tablet has the new keys', () => people.isReady(tablet));
   tablet.cut();
   void ada.chats.sending.send(ben.id, 'hello');
   await allRead(['hello'], [ben, ada.id]);
-  for (let change = 0; change < 3; change++) await loseOne();
+  for (let change = 0; change < 3; change++) await loseAnother(ada);
   tablet.connect();
   await people.until('it has put its keys aside', () => tablet.identity.state.vault?.kind === 'device');
   await people.letIn(ada, tablet);
@@ -962,8 +959,7 @@ test('a friend, and a phone that is let in, read everything, also after five oth
   const texts: string[] = [];
   for (let lost = 0; lost <= 5; lost++) {
     if (lost > 0) {
-      const { sdId } = certifiedView((await people.letIn(ada)).identity.state.vault)!;
-      expect(await people.outcome(ada.identity.ownDevices.lostOrStolen([sdId]))).toBe('ok');
+      await loseAnother(ada);
     }
     for (const [from, to] of [
       [ada, ben],
@@ -1121,11 +1117,7 @@ test('what a new phone can’t open stays unread until it was looked at, and its
 
 test('what a friend wrote under new keys can be read once later ones are accepted', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
-  const loseOne = async () => {
-    const { sdId } = certifiedView((await people.letIn(ben)).identity.state.vault)!;
-    expect(await people.outcome(ben.identity.ownDevices.lostOrStolen([sdId]))).toBe('ok');
-  };
-  await loseOne();
+  await loseAnother(ben);
   void ada.chats.sending.send(ben.id, 'hello');
   await allRead(['hello'], [ben, ada.id]);
   expect(await people.outcome(ben.identity.ownDevices.startFresh())).toEqual({ ok: true });
@@ -1133,7 +1125,7 @@ test('what a friend wrote under new keys can be read once later ones are accepte
   await allRead(['hello', '[pending]'], [ada, ben.id]);
   void ben.chats.sending.send(ada.id, 'really');
   await allRead(['hello', '[pending]', '[pending]'], [ada, ben.id]);
-  for (let lost = 0; lost < 2; lost++) await loseOne();
+  for (let lost = 0; lost < 2; lost++) await loseAnother(ben);
   await people.outcome(ada.identity.contacts.fetch(ben.id));
   await allRead(['hello', '[earlier]', '[earlier]'], [ada, ben.id]);
   await people.outcome(ada.identity.contacts.acceptChange(ben.id));
