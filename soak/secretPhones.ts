@@ -18,7 +18,7 @@ export interface Side {
   /** The recovery key that the person has written down. */
   code?: string;
   /** How much had been written at the person’s last fresh start. */
-  freshAt?: number;
+  freshAt: number;
 }
 
 export interface Life {
@@ -26,8 +26,6 @@ export interface Life {
   readonly roll: Roll;
   readonly sides: readonly Side[];
   readonly written: string[];
-  /** How much had been written at the last fresh start. */
-  freshAt: number;
   /**
    * The places in `written` of what a phone may be unable to read: it was written before a fresh start, while the phone was
    * not in the chat.
@@ -41,6 +39,9 @@ export interface Life {
   /** The devices that another phone let in, about which the person has not answered on this one. */
   readonly strangers: WeakMap<KeptByPhone, Set<string>>;
 }
+
+/** How much had been written at the last fresh start of either person. */
+const lastFreshAt = ({ sides }: Life): number => Math.max(...sides.map(({ freshAt }) => freshAt));
 
 export const nameOf = ({ account, kept }: Phone): string =>
   `${account.displayName}’s ${kept.session.id.slice(0, 4)}`;
@@ -113,19 +114,16 @@ const from = (start: number, end: number): number[] =>
 /** The secret chats were taken off the phone, whose app goes on. */
 const hasLeft = ({ identity }: Phone): boolean => identity.state.vault?.kind === 'none';
 
-export async function signIn(
-  { people, freshAt, missed }: Life,
-  account: Phone['account'],
-  kept?: KeptByPhone,
-) {
+export async function signIn(life: Life, account: Phone['account'], kept?: KeptByPhone) {
+  const { people, missed } = life;
   const phone = people.phone(account, kept);
-  missed.set(phone.kept, new Set(from(0, freshAt)));
+  missed.set(phone.kept, new Set(from(0, lastFreshAt(life))));
   await people.until('it is signed in', () => phone.identity.state.ownSettled);
   return phone;
 }
 
 async function comeBack(life: Life, phone: Phone): Promise<Phone> {
-  life.missed.set(phone.kept, new Set(from(0, life.freshAt)));
+  life.missed.set(phone.kept, new Set(from(0, lastFreshAt(life))));
   // What the phone was to ask about went with its secret chats.
   life.strangers.delete(phone.kept);
   await reconnect(life, [phone]);
@@ -147,8 +145,8 @@ async function newcomer(life: Life, side: Side): Promise<Phone> {
   });
   // What was corrected meanwhile counts, too.
   const newUntil = (end: number) => from(0, end).filter((at) => life.written[at] !== found.before[at]);
-  if (found.keeps) life.missed.set(phone.kept, new Set([...missed, ...newUntil(life.freshAt)]));
-  const { freshAt = 0 } = life.sides.find((other) => other !== side)!;
+  if (found.keeps) life.missed.set(phone.kept, new Set([...missed, ...newUntil(lastFreshAt(life))]));
+  const { freshAt } = life.sides.find((other) => other !== side)!;
   const unseen = life.unseen.get(found.phone.kept) ?? [];
   life.unseen.set(phone.kept, new Set([...unseen, ...newUntil(freshAt)]));
   return phone;
@@ -242,8 +240,7 @@ export async function tellFriend(life: Life, side: Side): Promise<void> {
 
 /** A fresh start has taken effect, which leaves only this phone. Others keep what they have if nobody vouched for it. */
 export async function hasStartedFresh(life: Life, side: Side, phone: Phone, keeps = false): Promise<void> {
-  life.freshAt = life.written.length;
-  side.freshAt = life.freshAt;
+  side.freshAt = life.written.length;
   delete side.code;
   putOut(
     life,
@@ -292,7 +289,7 @@ export async function startFreshSlowly(life: Life, side: Side, away = false): Pr
   await pass(people, 4 * DAY_MS);
   if (way === 'waits') {
     await hasStartedFresh(life, side, phone, true);
-    life.missed.set(phone.kept, new Set(from(0, life.freshAt)));
+    life.missed.set(phone.kept, new Set(from(0, lastFreshAt(life))));
   }
   return `${nameOf(phone)} asks for a fresh start and ${way}`;
 }

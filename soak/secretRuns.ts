@@ -55,13 +55,12 @@ async function live(seed: number, diary: string[]): Promise<readonly string[]> {
   const messages = pick(roll, [2, 2, 2, CORRECTED_PAGE, CORRECTED_PAGE, CORRECTED_PAGE, COMMUTED_PAGE]);
   Object.assign(pageSizesIn(people.world), { rosters: 2, messages });
   const phones = [await people.settled('Ada'), await people.settled('Ben')];
-  const sides: readonly Side[] = phones.map((phone) => ({ phones: [phone], out: [] }));
+  const sides: readonly Side[] = phones.map((phone) => ({ phones: [phone], out: [], freshAt: 0 }));
   const life: Life = {
     people,
     roll,
     sides,
     written: [],
-    freshAt: 0,
     missed: new WeakMap(),
     unseen: new WeakMap(),
     strangers: new WeakMap(),
