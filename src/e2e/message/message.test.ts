@@ -3,7 +3,7 @@ import { b64u, concat } from '../bytes';
 import { openHkWrap } from '../devices/hiddenKeys';
 import { deviceKeys, deviceV2, recoveryOf, seedOf, startV1, startV2, xPubOf } from '../doubles/accounts';
 import { chainOf, identities, seedFor, signed } from '../doubles/chains';
-import { pinOf } from '../roster/pin';
+import { heldRosterOf, pinOf } from '../roster/pin';
 import type { RosterPin, SecretRosterV2 } from '../roster/rosterTypes';
 import { signRoster } from '../roster/rosterV1';
 import { hkIdOf, openAnyRoster } from '../roster/rosterV2';
@@ -349,12 +349,15 @@ describe('a message that opens with a warning', () => {
       { devices: [deviceV2(2, 2, 2)], hk: { hkPub: xPubOf(102), hkEpoch: 3 } },
     ),
   );
+  const left = heldRosterOf(anaPin, new Set([deviceV2(1).sdId]), true);
+  const later = withPeer({ ...bobPin, heldRosters: [left] });
 
   test.each<[string[], string, SecretEnvelope, SecretOpenContext]>([
     [[], 'ten minutes away', sealedToBob, atBob({ rowAt: input.sentAt + 600_000 })],
     [['skew'], 'more than that', sealedToBob, atBob({ rowAt: input.sentAt + 600_001 })],
     [['downgrade'], 'an old format between new devices', asV1(), atBob()],
     [['removed-device', 'split-view'], 'a removed device and another list', sealedToBob, withPeer(gone)],
+    [['removed-device'], 'a device that the next identity kept and a later one did not', sealedToBob, later],
     [
       ['audience'],
       'a key that the account never had',

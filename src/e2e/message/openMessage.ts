@@ -282,7 +282,7 @@ function warningsOf(
   recipientPin: RosterPin | null,
   { myUserId, rowAt }: SecretOpenContext,
 ): SecretOpenWarning[] {
-  const wasRemoved = sender.held?.removed || senderPin?.removed.some((device) => device.sdId === from.sdId);
+  const isListed = !sender.held?.removed && senderPin?.devices.some((device) => device.sdId === from.sdId);
   const bothOnV2 =
     senderPin &&
     recipientPin &&
@@ -304,7 +304,7 @@ function warningsOf(
         isUnlisted(deviceAt(recipientPin, to.aikPub, to.epoch, sdId)),
     );
   const warnings: readonly [SecretOpenWarning, boolean][] = [
-    ['removed-device', !!wasRemoved],
+    ['removed-device', !isListed],
     ['split-view', !!findings?.split],
     ['downgrade', version === undefined && !!bothOnV2],
     ['audience', !!toOtherIdentity || toStranger()],
