@@ -530,11 +530,11 @@ test.each(['came too late', 'got lost'])(
       const asked = asks(fresh);
       await people.clock.advance(1000);
       fresh.connect();
-      expect(await asked).toEqual({ ok: false, refused: 'unanswered' });
+      expect(await asked).toMatchObject({ ok: false, refused: 'unanswered' });
       await people.clock.advance(1000);
     }
     expect(await asks(thief)).toHaveProperty('landsAt');
-    if (fate.includes('late')) expect(await asks(fresh)).toEqual({ ok: false, refused: 'pending' });
+    if (fate.includes('late')) expect(await asks(fresh)).toMatchObject({ refused: 'pending' });
     fresh.identity.identity.requestStatus();
     await people.clock.advance(1000);
     expect(fresh.identity.state.status).toMatchObject({ pendingReset: { mine: false } });
@@ -892,6 +892,25 @@ test('after a phone was stolen the others go on under new keys, and friends hear
   await allRead(['before', 'after'], [ada, ben.id], [tablet, ben.id], [ben, ada.id]);
   expect(ben.identity.state.contacts.get(ada.id)).toMatchObject({ state: 'ok', pin: { vouched: {} } });
   expect(stolen.reads(ben.id)).not.toContain('after');
+});
+
+test('a stolen phone is shut out though the server lies about it, and nobody is told so before', async () => {
+  const ada = await people.settled('Ada');
+  const [stolen, other] = [await people.letIn(ada), await people.letIn(ada)];
+  const [sdId, otherId] = [stolen, other].map(({ identity }) => certifiedView(identity.state.vault)!.sdId);
+  const { mischief } = people.hub;
+  mischief.answer('secret-identity-reset', () => ({ type: 'secret-result', op: 'reset', ok: true }));
+  expect(await people.outcome(ada.identity.ownDevices.startFresh())).toMatchObject({ refused: 'unanswered' });
+
+  // While the server holds back its answer, the thief changes the keys, and gives them to Ada’s phone, too.
+  mischief.answer('secret-identity-reset', () => ({ type: 'secret-claimed', refused: 'already' }));
+  const reported = ada.identity.ownDevices.lostOrStolen([sdId!]);
+  await people.until('she has reported it', () => ada.wire.at(-1)!.type === 'secret-identity-reset');
+  expect(await people.outcome(stolen.identity.ownDevices.lostOrStolen([otherId!]))).toBe('ok');
+  await people.until('she has the keys', () => certifiedView(ada.identity.state.vault)?.inQuestion);
+  ada.hear({ type: 'secret-result', op: 'reset', ok: true });
+  expect(await people.outcome(reported)).toBe('later');
+  await people.until('it is shut out', () => ada.identity.own.lists(sdId!) === false);
 });
 
 test('whatever changes the keys, the devices say that the recovery key no longer works', async () => {

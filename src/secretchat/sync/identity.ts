@@ -77,7 +77,7 @@ export class OwnIdentity {
       const answer = await core.still(login, core.write(login, 'publish', frame));
       if (!answer.ok) {
         this.requestStatus();
-        return await this.settlePending(login, answer, null);
+        return await this.settlePending(login, answer);
       }
       await core.still(login, this.own.sync());
       core.set({ claimed: true });
@@ -88,12 +88,15 @@ export class OwnIdentity {
     }
   }
 
-  /** Finds out what became of an identity that the server refused, or about which no response came. */
-  async settlePending(login: Login, answer: WriteAnswer, priorAikPub: string | null): Promise<string> {
+  /**
+   * Finds out what became of an identity that the server refused, or about which no response came. With `aikPub`, no
+   * other one will do: somebody may have changed the keys at the same time, even a thief.
+   */
+  async settlePending(login: Login, answer: WriteAnswer, aikPub?: string): Promise<string> {
     const { core } = this;
     const synced = await core.still(login, this.own.sync());
-    const certified = certifiedView(core.state.vault);
-    if (certified && certified.aikPub !== priorAikPub) return 'ok';
+    const own = certifiedView(core.state.vault);
+    if (own && (!aikPub || own.aikPub === aikPub)) return 'ok';
     if (answer.refused !== 'unanswered' && synced) {
       await core.still(login, core.vault.discardPending(login.userId));
       await core.readVault(login);

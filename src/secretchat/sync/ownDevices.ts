@@ -9,7 +9,9 @@ import { type Login, refusalOf, type SyncCore, type WriteAnswer } from './syncCo
 import { certifiedView } from './syncState';
 
 export type StartFreshResult =
-  { readonly ok: true; readonly landsAt?: number } | { readonly ok: false; readonly refused: string };
+  | { readonly ok: true; readonly landsAt?: number }
+  /** `aikPub`: the identity that this phone asked for, and may still get. */
+  | { readonly ok: false; readonly refused: string; readonly aikPub?: string };
 
 const LEAVE_WAIT_MS = 5000;
 const AGAIN_MS = 60_000;
@@ -63,12 +65,11 @@ export class OwnDevices {
     const { core } = this;
     return core.act('unanswered', async (login) => {
       if (!(await this.identity.prepareChange(login))) return 'unanswered';
-      const before = certifiedView(core.state.vault)?.aikPub ?? null;
-      if (before && sdIds.length > 0 && sdIds.every((sdId) => this.own.lists(sdId) === false)) return 'ok';
+      if (sdIds.length > 0 && sdIds.every((sdId) => this.own.lists(sdId) === false)) return 'ok';
       if (certifiedView(core.state.vault)?.disowned) return 'disowned';
       const made = await core.still(login, core.vault.lostOrStolen(login.userId, login, sdIds));
       if (!made) return 'declined';
-      const { roster, sig, claimSig, link, keys, keptSdIds, revokeSdIds } = made;
+      const { roster, sig, claimSig, link, keys, keptSdIds, revokeSdIds, aikPub } = made;
       const frame = {
         type: 'secret-identity-reset' as const,
         roster,
@@ -81,7 +82,7 @@ export class OwnDevices {
       };
       const answer = await core.still(login, core.write(login, 'reset', frame));
       const heard = isPassing(answer) ? { ok: false, refused: 'unanswered' } : answer;
-      const outcome = await this.identity.settlePending(login, heard, before);
+      const outcome = await this.identity.settlePending(login, heard, aikPub);
       if (outcome === 'ok') this.hiddenKeys.schedule();
       else if (isPassing(answer)) {
         this.tryLater(login);
@@ -205,14 +206,15 @@ export class OwnDevices {
 
   async startFresh(): Promise<StartFreshResult> {
     const { core } = this;
-    const moved = { ok: false, refused: 'unanswered' } as const;
-    return core.act(moved, async (login): Promise<StartFreshResult> => {
+    let aikPub: string | undefined;
+    const outcome = await core.act('unanswered', async (login): Promise<StartFreshResult | string> => {
       const { label, platform } = core.parts.device();
       await core.still(login, this.own.sync());
-      const before = certifiedView(core.state.vault)?.aikPub ?? null;
+      const before = certifiedView(core.state.vault);
       const made = await core.still(login, core.vault.resetIdentity(login.userId, login, label, platform));
-      if (!made) return { ok: false, refused: 'declined' };
+      if (!made) return 'declined';
       const { roster, sig, claimSig, link } = made;
+      ({ aikPub } = made);
       const frame = { type: 'secret-identity-reset' as const, roster, sig, claimSig };
       let answer = await core.still(login, core.write(login, 'reset', { ...frame, ...(link && { link }) }));
       // A server that was set back to a backup may have an earlier identity than the one that vouches here.
@@ -221,14 +223,13 @@ export class OwnDevices {
       }
       this.identity.requestStatus();
       if (answer.ok && answer.landsAt !== undefined) return { ok: true, landsAt: answer.landsAt };
-      if (answer.ok) {
-        await core.still(login, this.own.sync());
-        // What the new identity offers is there before the person is told, or it would move the message off the screen.
-        await this.identity.upgrade();
-        return { ok: true };
-      }
-      const outcome = await this.identity.settlePending(login, answer, before);
-      return outcome === 'ok' ? { ok: true } : { ok: false, refused: outcome };
+      const heard = answer.ok ? { ok: false, refused: 'unanswered' } : answer;
+      const settled = await this.identity.settlePending(login, heard, aikPub);
+      if (settled !== 'ok') return settled;
+      // What the new identity offers is there before the person is told, or it would move the message off the screen.
+      await this.identity.upgrade();
+      return { ok: true };
     });
+    return typeof outcome === 'string' ? { ok: false, refused: outcome, aikPub } : outcome;
   }
 }

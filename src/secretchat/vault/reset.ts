@@ -10,7 +10,6 @@ import { hashOf } from './publish';
 import {
   aikPub,
   holdsAik,
-  type PendingRequest,
   requestLists,
   restorable,
   retirePending,
@@ -18,7 +17,7 @@ import {
   sdIdOf,
   secretBytes,
 } from './record';
-import type { SecretResetRequest } from './types';
+import type { NewIdentity } from './types';
 
 /** Uses the account's identity key and wipes the copy. */
 function withAik<T>({ aikSk }: { readonly aikSk: string }, use: (aik: Uint8Array) => T): T {
@@ -56,24 +55,25 @@ export async function resetIdentity(
   connection: Connection,
   label: string,
   platform: SecretPlatform,
-): Promise<SecretResetRequest | null> {
+): Promise<NewIdentity | null> {
   const record = await ensure(core, userId, label, platform);
   const isHolder = holdsAik(record);
   if (!isHolder && restorable(record) >= 0) throw new SecretError('bad-input', 'displaced');
   if (!(await core.asks({ kind: 'reset', certified: isHolder }))) return null;
-  const signedFor = (request: PendingRequest): SecretResetRequest => ({
-    ...request,
+  const signedFor = ({ pendingRequest, pendingAikSk }: SecretVaultRecord): NewIdentity => ({
+    ...pendingRequest!,
+    aikPub: aikPub(pendingAikSk)!,
     claimSig: claimFor(userId, record, connection).sig,
   });
   const { pendingKind, pendingRequest } = record;
   // An earlier version of the app let disowned keys vouch for nothing.
   const isWhole = !!pendingRequest?.link || !isHolder;
   if (pendingKind === 'reset' && pendingRequest && isWhole && requestLists(record, sdIdOf(record))) {
-    return signedFor(pendingRequest);
+    return signedFor(record);
   }
   const next = newIdentity(core, record);
   await core.save(next);
-  return signedFor(next.pendingRequest!);
+  return signedFor(next);
 }
 
 /** The server lets the fresh start wait that this device has asked for; null once the person knows what became of it. */

@@ -147,6 +147,11 @@ export interface SecretResetRequest extends IdentityPublication {
   readonly link?: string;
 }
 
+export interface NewIdentity extends SecretResetRequest {
+  /** Not sent to the server. */
+  readonly aikPub: string;
+}
+
 export interface SealForDevice {
   readonly sdId: string;
   readonly seal: string;
@@ -164,15 +169,13 @@ export interface RosterPublication extends SignedRoster {
   readonly blob?: string;
 }
 
-export interface LostReset extends SecretResetRequest {
+export interface LostReset extends NewIdentity {
   readonly link: string;
   readonly keys: PublishedKeys;
   readonly keptSdIds: readonly string[];
   readonly revokeSdIds: readonly string[];
   /** The own head that the reset replaces; not sent. */
   readonly prevHash: string;
-  /** Not sent to the server. */
-  readonly aikPub: string;
 }
 
 export interface RestoreFrame extends SecretResetRequest {

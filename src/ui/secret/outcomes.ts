@@ -50,9 +50,17 @@ export function leftText(outcome: string): string {
   return outcome === 'ok' ? result.left : result.leftUnpublished;
 }
 
-/** A request to start fresh takes effect days later, unless another device stops it, which `fate` reports then. */
+/**
+ * `fate` reports later that a fresh start without a response has taken effect, or that another device has stopped one
+ * that waits for days.
+ */
 export function freshMessage(outcome: StartFreshResult, { notices: before }: SecretSyncState): SecretMessage {
-  if (!outcome.ok) return { text: secretRefusalText(outcome.refused) };
+  if (!outcome.ok) {
+    const { refused, aikPub } = outcome;
+    const fate = ({ vault }: SecretSyncState) =>
+      vault?.kind === 'certified' && vault.aikPub === aikPub ? result.startFresh() : null;
+    return { text: secretRefusalText(refused), fate };
+  }
   const stopped = secretNoticeText({ kind: 'reset-cancelled' }, () => false) ?? null;
   const isNews = (told: SecretNotice) => told.notice.kind === 'reset-cancelled' && !before.includes(told);
   const fate = ({ notices, status }: SecretSyncState) =>

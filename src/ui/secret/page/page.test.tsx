@@ -162,13 +162,22 @@ test('keys that another device changed are settled before a fresh start, after w
 test('an action without a response reports its outcome once it is known', async () => {
   const { set } = await open(
     { vault: CERTIFIED, status: HAS_IDENTITY },
-    { 'ownDevices.lostOrStolen': 'unanswered', 'recovery.show': key, 'recovery.save': 'pending' },
+    {
+      'ownDevices.lostOrStolen': 'unanswered',
+      'ownDevices.startFresh': { ok: false, refused: 'unanswered', aikPub: 'new' },
+      'recovery.show': key,
+      'recovery.save': 'pending',
+    },
   );
   await button('Remove Tablet').click();
   await button('It was lost or stolen').click();
   await expect.element(page.getByText(/^No answer from the server yet/)).toBeVisible();
   set({ vault: { ...CERTIFIED, devices: CERTIFIED.devices.slice(0, 1) } });
   await expect.element(page.getByText(/^Done — your keys changed/)).toBeVisible();
+  await button('Start fresh…').click();
+  await expect.element(page.getByText(/^No answer from the server yet/)).toBeVisible();
+  set({ vault: { ...CERTIFIED, aikPub: 'new' } });
+  await expect.element(page.getByText(/^Started fresh/)).toBeVisible();
   await button('Save a recovery key').click();
   await button('I saved it').click();
   await expect.element(page.getByText(/^That key isn’t confirmed yet/)).toBeVisible();

@@ -1,0 +1,26 @@
+import { test } from 'vitest';
+import { secretsOf } from '../../../practice-server/secret/secretRecords';
+import { createPeople } from '../../secretchat/doubles/people';
+import { certifiedView } from '../../secretchat/sync/syncState';
+import { freshMessage } from './outcomes';
+
+test('a phone that distrusts its server tells of a fresh start, too, if the answer got lost', async () => {
+  const people = createPeople();
+  const ada = await people.settled('Ada');
+  const { identity } = ada;
+  const { identities } = secretsOf(ada.account);
+  const backup = identities.map((one) => ({ ...one, chain: [...one.chain] }));
+  await people.letIn(ada);
+  ada.cut();
+  identities.splice(0, identities.length, ...backup);
+  ada.connect();
+  await people.until('it distrusts the server', () => !certifiedView(identity.state.vault));
+  people.lies.lie('secret-result', () => {
+    ada.cut();
+    return [];
+  });
+  const { fate } = freshMessage(await people.outcome(identity.ownDevices.startFresh()), identity.get());
+  people.lies.behave();
+  ada.connect();
+  await people.until('the person is told', () => fate!(identity.get())?.startsWith('Started fresh'));
+});
