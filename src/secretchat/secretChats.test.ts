@@ -382,21 +382,32 @@ test.each([
   },
 );
 
-test.each(['once it is let in', 'though a first attempt to let it in came to nothing'])(
+test.each([
+  'once it is let in',
+  'though a first attempt to let it in came to nothing',
+  'though the server was set back to a backup before',
+])(
   'a phone that was away while another one started fresh reads its older messages again %s',
   async (when) => {
     const isStuck = when.includes('nothing');
+    const isSetBack = when.includes('backup');
     const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
     void ada.chats.sending.send(ben.id, 'hers');
     await allRead(['hers'], [ben, ada.id]);
     void ben.chats.sending.send(ada.id, 'his');
     await allRead(['hers', 'his'], [ada, ben.id]);
     // The loaner never hears of the identities under which these were written.
-    for (const { identity } of isStuck ? [ada] : [ada, ben]) {
+    for (const { identity } of isSetBack ? [] : isStuck ? [ada] : [ada, ben]) {
       expect(await people.outcome(identity.ownDevices.startFresh())).toEqual({ ok: true });
     }
     await people.outcome(ada.identity.contacts.fetch(ben.id, { anew: true }));
     await people.until('she is ready again', () => people.isReady(ada));
+    if (isSetBack) {
+      ada.cut();
+      secretsOf(ada.account).identities.at(-1)!.chain.pop();
+      ada.connect();
+      await people.until('she distrusts it', () => ada.identity.state.vault?.kind === 'device');
+    }
     ada.end();
     let loaner = people.phone(ada.account);
     await people.until('it is signed in', () => loaner.identity.state.ownSettled);
@@ -440,7 +451,6 @@ test.each(['has put its keys aside', 'has stopped trusting the server'])(
   async (why) => {
     const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
     const stranger = await people.settled('Cid');
-    await people.letIn(ada).then((tablet) => tablet.end());
     void ada.chats.sending.send(ben.id, 'before');
     await allRead(['before'], [ben, ada.id], [ada, ben.id]);
     await people.outcome(ada.identity.contacts.setVerified(ben.id, true));
@@ -466,7 +476,7 @@ test.each(['has put its keys aside', 'has stopped trusting the server'])(
     thieves[0].end();
     // The thief claims the old hidden keys, in order to be given them.
     await changeStored(ada, (before) => {
-      const heldRosters = rostersKnown({ ...before.ownPin, tampered: undefined });
+      const heldRosters = rostersKnown(before.ownPin);
       return changeStored(thieves[0], ({ ownPin }) => Object.assign(ownPin, { heldRosters }));
     });
     const thief = people.phone(ada.account, thieves[0].kept);
@@ -955,6 +965,27 @@ test('a phone that missed two changes of the keys can write as soon as it is let
   void away.chats.sending.send(ben.id, 'back again');
   await allRead(['back again'], [ben, ada.id]);
 });
+
+test.each(['the server shows it old ones', 'another phone starts fresh'])(
+  'a phone that waits for new keys while %s can be let in again',
+  async (what) => {
+    const ada = await people.settled('Ada');
+    const tablet = await people.letIn(ada);
+    const waits = () => 'awaitingKey' in tablet.identity.state.vault!;
+    people.lies.holdBack('secret-key-seals');
+    await loseAnother(ada);
+    await people.until('it waits for the new keys', waits);
+    tablet.cut();
+    const { identities } = secretsOf(ada.account);
+    const newest = what.includes('server') ? identities.splice(-1) : [];
+    if (what.includes('fresh')) await people.outcome(ada.identity.ownDevices.startFresh());
+    tablet.connect();
+    await people.until('it waits in vain', () => !waits());
+    identities.push(...newest);
+    people.lies.behave();
+    await people.letIn(ada, tablet);
+  },
+);
 
 test('a phone that missed three changes of the keys, and still asks about the one before, reads everything once it is let in again', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];

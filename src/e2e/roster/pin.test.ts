@@ -25,6 +25,7 @@ import {
   pinUsable,
   pinV2At,
   remember,
+  rostersKnown,
 } from './pin';
 import type { HeldAik, HeldRoster, RosterPin, SecretRosterV2, SideWalk } from './rosterTypes';
 import { signRoster } from './rosterV1';
@@ -163,6 +164,11 @@ test('verifying a pin settles its open changes, and a split view ends its side w
   expect(split).toEqual({ ...pin, tampered: { reason: 'split-view', at: 8 }, splitView: true });
   expect(markSplitView(split, 9).tampered!.at).toBe(8);
   expect([pin, split, { ...pin, partial: true as const }].map(pinUsable)).toEqual([true, false, false]);
+});
+
+test('a server that was set back leaves a pin what it knew, and one that lies to people does not', () => {
+  const setBack = { ...pin, tampered: { reason: 'rollback', at: 8 } } as const;
+  expect([pin, setBack, markSplitView(pin, 8)].map((one) => rostersKnown(one).length)).toEqual([1, 1, 0]);
 });
 
 test('a new dismissal replaces those of the same contact’s identity line alone', () => {

@@ -196,8 +196,8 @@ export function heldRosterOf(pin: RosterPin, kept: ReadonlySet<string>, closedBy
 
 /** What the pin knows of the identities that the person trusts, its present one included. */
 export function rostersKnown(pin: RosterPin): readonly HeldRoster[] {
-  if (pin.tampered) return [];
-  return pinUsable(pin)
+  if (pin.tampered && !wasSetBack(pin)) return [];
+  return pinUsable(without(pin, 'tampered'))
     ? addHeld(pin.heldRosters, [heldRosterOf(pin, new Set(), false)])
     : trustedRosters(pin);
 }

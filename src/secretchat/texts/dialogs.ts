@@ -294,10 +294,6 @@ const HOST_ERRORS: readonly (readonly [RegExp, string])[] = [
   // Ordinary waiting, which must not read as if the keys were lost.
   [/a change is pending/, UNANSWERED],
   [/a reset or setup from this device is still pending/, 'A request to start fresh is already waiting.'],
-  [
-    /start fresh from it instead/,
-    'This phone was shown a list of your devices that doesn’t add up, so it stopped trusting it. If your other devices still work, approve it again from one of them. If none does, start fresh below — from this phone it takes effect at once.',
-  ],
   [/keys disowned/, REFUSALS.get('disowned')!],
   [/already certified/, 'This phone can now read your secret chats.'],
   [/secret chats unavailable/, 'Secret chats aren’t available right now.'],

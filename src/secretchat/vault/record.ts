@@ -249,9 +249,11 @@ export const awaitingListed = (record: Maybe<SecretVaultRecord>): record is Awai
   !record.ownPin.pendingChange &&
   listsIn(record.ownPin, record);
 
-/** Whether this device holds an identity that it no longer trusts, and may give up for the account's. */
-export const isRed = ({ aikSk, aikReceivedAt, ownPin }: SecretVaultRecord): boolean =>
-  !!aikSk && aikReceivedAt === undefined && !!ownPin?.tampered;
+/** Whether this device may give up its identity for another one: it no longer trusts it, or awaits it in vain. */
+export const mayGiveUp = (record: SecretVaultRecord): boolean =>
+  record.aikSk
+    ? record.aikReceivedAt === undefined && !!record.ownPin?.tampered
+    : !!record.awaitingKey && !awaitingListed(record);
 
 /** Whether this phone ever held or awaited an identity of the account, as far as the record tells. */
 export const knewIdentity = (record: SecretVaultRecord): boolean =>
@@ -378,10 +380,8 @@ function bared(record: SecretVaultRecord, which: (entry: RetiredKeys) => boolean
  * device may be able to read what was written before.
  */
 export function dropRetiredAiks(record: SecretVaultRecord): SecretVaultRecord {
-  const isOver = ({ aikSk, pending }: RetiredKeys) => !!aikSk && !pending;
-  if (!record.retired?.some(isOver)) return record;
   const rest = (entry: RetiredKeys) => ({ ...bareKeys(entry), ...(entry.hk && { hk: entry.hk }) });
-  return { ...record, retired: record.retired.map((entry) => (isOver(entry) ? rest(entry) : entry)) };
+  return { ...record, retired: record.retired?.map((entry) => (entry.pending ? entry : rest(entry))) };
 }
 
 /**

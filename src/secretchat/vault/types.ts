@@ -34,7 +34,7 @@ export type SecretConfirmRequest =
   | {
       readonly kind: 'join';
       readonly approver: readonly string[];
-      /** This device gives up keys that it stopped trusting. */
+      /** This device gives up keys that it stopped trusting, or that the account has gone on without. */
       readonly takeover?: true;
     }
   | ({ readonly kind: 'remove' } & SecretDeviceInfo)

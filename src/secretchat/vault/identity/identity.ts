@@ -13,8 +13,8 @@ import {
   type DeviceSecrets,
   freshDeviceSecrets,
   holdsAik,
-  isRed,
   keysOf,
+  mayGiveUp,
   type PendingRequest,
   restorable,
   retirePending,
@@ -106,7 +106,7 @@ export async function createIdentity(
   // Checked before any keys are made: somebody who never uses secret chats should have none stored.
   if (silent && !askedFor(await core.load(userId)) && !(await mayCreateSilently(core, userId))) return null;
   const record = await ensure(core, userId, label, platform);
-  if (record.aikSk && !isRed(record)) throw new SecretError('bad-input', 'already holds an identity');
+  if (record.aikSk && !mayGiveUp(record)) throw new SecretError('bad-input', 'already holds an identity');
   if (restorable(record) >= 0) throw new SecretError('bad-input', 'displaced');
   const asked = askedFor(record);
   if (!silent) {

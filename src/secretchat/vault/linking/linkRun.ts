@@ -64,7 +64,7 @@ export interface NewcomerRun {
   readonly subs: Map<string, JoinExchange>;
   readonly link?: { readonly aSdId: string; readonly aPub: Uint8Array<ArrayBuffer> };
   readonly pair?: { readonly ticket: string };
-  /** Fresh keys for a device that replaces an identity which it stopped trusting. */
+  /** Fresh keys for a device that gives up its identity for another one. */
   readonly takeover?: DeviceSecrets;
 }
 

@@ -38,9 +38,9 @@ import {
   certified,
   type DeviceSecrets,
   freshDeviceSecrets,
-  isRed,
   isStrange,
   keysOf,
+  mayGiveUp,
   NO_REMOVALS,
   onlySecrets,
   retire,
@@ -66,10 +66,7 @@ const OFFERS_MAX = 4;
 // Beginning.
 
 function takeoverKeys(record: SecretVaultRecord): DeviceSecrets | undefined {
-  if (!isRed(record)) return undefined;
-  const mine = sdIdOf(record);
-  const hasOthers = record.ownPin!.devices.some((device) => device.sdId !== mine);
-  provision(hasOthers, 'the only device listed: start fresh from it instead');
+  if (!mayGiveUp(record)) return undefined;
   provision(!record.pendingAikSk, 'a reset or setup from this device is still pending');
   return freshDeviceSecrets();
 }
@@ -243,14 +240,13 @@ function joinedRecord(
   const now = core.now();
   const { payload } = received;
   let record = before;
-  if (takeover && isRed(record) && !record.pendingAikSk) {
-    const { aikSk, hk } = record;
-    const isOther = aikPub(aikSk) !== received.aikPub;
+  if (takeover && mayGiveUp(record) && !record.pendingAikSk) {
+    const { aikSk, hk, ownPin } = record;
     record = {
-      ...retire(record, { ...onlySecrets(record), aikSk, ...(isOther && hk && { hk }) }, now),
+      ...retire(record, { ...onlySecrets(record), aikSk, hk, pin: ownPin }, now),
       ...takeover,
       // Whoever made another identity must not be handed the older hidden keys.
-      ...(isOther && { hk: undefined, pendingHks: undefined }),
+      ...(aikPub(aikSk) !== received.aikPub && { hk: undefined, pendingHks: undefined }),
       heldOwnPin: undefined,
       burnedSdIds: burn(record, [sdIdOf(record)]),
     };
