@@ -1003,6 +1003,22 @@ test('a phone that missed three changes of the keys, and still asks about the on
   await allRead(['hello'], [tablet, ben.id]);
 });
 
+test('a phone learns its owner’s earlier keys also if no connection lasts long enough for all of them', async () => {
+  const ada = await people.settled('Ada');
+  for (let lost = 0; lost < 5; lost++) await loseAnother(ada);
+  ada.end();
+  // An earlier version of the app didn’t learn them.
+  await changeStored(ada, ({ ownPin }) => delete ownPin.pastLearned);
+  const again = people.phone(ada.account, ada.kept);
+  for (let breaks = 0; breaks < 4; breaks++) {
+    await people.clock.advance(100);
+    again.cut();
+    again.connect();
+  }
+  await people.clock.advance(100);
+  expect(again.identity.state.claimed).toBe(true);
+});
+
 test('a friend, and a phone that is let in, read everything, also after five others were lost', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   const { aikPub } = certifiedView(ada.identity.state.vault)!;

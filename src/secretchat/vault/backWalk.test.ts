@@ -20,7 +20,7 @@ test.each([
   ['learns nothing from others', chainOf(startV2, { devices: [deviceV2(1), deviceV2(2, 2, 2)] }, {}), []],
 ])('a walk back %s', (_, chain, learned) => {
   const next = linkedAfter(chain.at(-1)!);
-  const { walk, ask } = backFrom(next);
-  const step = stepBack(walk, serverOf([chain, [next]])(ask), userId, [known]);
+  const walk = backFrom(next);
+  const step = stepBack(walk, serverOf([chain, [next]])(walk.ask), userId, [known]);
   expect(step).toMatchObject({ held: learned });
 });

@@ -26,6 +26,8 @@ export interface ChainStart {
 
 /** The chain being read. It ended with `link`, which led to an identity that began with `next`. */
 export interface BackWalk {
+  /** What to request next. */
+  readonly ask: RosterAsk;
   readonly link: ChainLink;
   readonly next: ChainStart;
   readonly entries: readonly OpenedRoster[];
@@ -49,9 +51,12 @@ export const inboundOf = (
 ): ChainLink | undefined => (inbound?.toAikPub === aikPub && start.linked ? inbound : undefined);
 
 /** Goes back over this link, to the identity that it came from. */
-export const backOver = (link: ChainLink, next: ChainStart, held: readonly HeldRoster[] = []) => ({
-  walk: { link, next, entries: [], held },
+export const backOver = (link: ChainLink, next: ChainStart, held: readonly HeldRoster[] = []): BackWalk => ({
   ask: { aikPub: link.fromAikPub, sinceEpoch: 0 },
+  link,
+  next,
+  entries: [],
+  held,
 });
 
 /** The rosters read so far and those of the page; null when the page doesn't continue them. */
@@ -115,10 +120,11 @@ function heldRosterOf({ link, next }: BackWalk, entries: readonly OpenedRoster[]
   };
 }
 
-export type BackStep =
-  | { readonly walk: BackWalk; readonly ask: RosterAsk }
-  /** The end of the walk: all earlier rosters, or as many as the server gave. */
-  | { readonly held: readonly HeldRoster[]; readonly complete: boolean };
+/** The end of a walk: all earlier rosters, or as many as the server gave. */
+interface WalkedBack {
+  readonly held: readonly HeldRoster[];
+  readonly complete: boolean;
+}
 
 /** `trusted`: earlier rosters that this device knows already. A chain without them is false, and ends the walk. */
 export function stepBack(
@@ -126,7 +132,7 @@ export function stepBack(
   page: RosterPage,
   userId: string,
   trusted: readonly HeldRoster[] = [],
-): BackStep {
+): BackWalk | WalkedBack {
   const { link, next, held } = walk;
   const stopped = { held, complete: false };
   if (page.chainAikPub !== link.fromAikPub || !Array.isArray(page.entries)) return stopped;
@@ -139,7 +145,7 @@ export function stepBack(
   if (page.more) {
     if (page.entries.length === 0) return stopped;
     const ask = { aikPub: link.fromAikPub, sinceEpoch: last.roster.epoch };
-    return { walk: { ...walk, entries, ...(inbound && { inbound }) }, ask };
+    return { ...walk, ask, entries, ...(inbound && { inbound }) };
   }
   const seen = trusted.find(({ aikPub }) => aikPub === link.fromAikPub);
   const isVouched =

@@ -22,10 +22,10 @@ function leave(pin: RosterPin, page: RosterPage) {
 }
 
 /**
- * Walks back over the earlier identities of a contact or of the own account, page by page; without a page, begins anew.
- * Returns what to request next, or null when the walk is over. Only a pin that is trusted now can vouch for what came
- * before it. Walks are repeated until one has reached the end: what the pin remembers doesn't tell whether it lacks an
- * identity.
+ * Walks back over the earlier identities of a contact or of the own account, page by page; without a page, begins, or goes
+ * on where the connection broke. Returns what to request next, or null when the walk is over. Only a pin that is trusted
+ * now can vouch for what came before it. Walks are repeated until one has reached the end: what the pin remembers doesn't
+ * tell whether it lacks an identity.
  */
 export async function contactPast(
   core: VaultCore,
@@ -33,18 +33,18 @@ export async function contactPast(
   contactId: string,
   page?: RosterPage,
 ): Promise<RosterAsk | null> {
-  const name = `${userId}\n${contactId}`;
-  const walk = core.backWalks.get(name);
-  core.backWalks.delete(name);
   const record = await core.load(userId);
   const isOwn = contactId === userId;
   const pin = isOwn ? record?.ownPin : await pinFor(core, userId, contactId);
   if (!certified(record) || !pinUsable(pin) || !pin.v2?.start) return null;
-  if (!page) return pin.pastLearned ? null : { aikPub: pin.aikPub };
+  const name = `${userId}\n${contactId}\n${pin.aikPub}`;
+  const last = core.backWalks.get(name);
+  if (!page) return pin.pastLearned ? null : (last?.ask ?? { aikPub: pin.aikPub });
+  core.backWalks.delete(name);
   await openPageAhead(page, core.clock);
-  const step = walk ? stepBack(walk, page, contactId, pin.heldRosters) : leave(pin, page);
-  if (step && 'walk' in step) {
-    core.backWalks.set(name, step.walk);
+  const step = last ? stepBack(last, page, contactId, pin.heldRosters) : leave(pin, page);
+  if (step && 'ask' in step) {
+    core.backWalks.set(name, step);
     return step.ask;
   }
   if (step?.held.length) {

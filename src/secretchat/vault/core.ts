@@ -56,7 +56,7 @@ export class VaultCore {
   readonly resealed = new Set<string>();
   /** The retained keys that the last complete keychain walk opened. */
   readonly lastOpenedRetained = new Map<string, readonly string[]>();
-  /** Walks back over the earlier identities of contacts. */
+  /** Walks back over the earlier identities of contacts and of the own account. */
   readonly backWalks = new Map<string, BackWalk>();
   readonly repins = new Map<
     string,

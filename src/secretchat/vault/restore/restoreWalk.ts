@@ -73,16 +73,15 @@ function goOn(run: BlobRun, page: RosterPage, userId: string, now: number): Rest
   }
   const { start, inbound } = walk;
   if (!start || !inbound) return { verdict: ready(run, pin, [], !start?.linked) };
-  const back = backOver(inbound, start);
-  walk.back = back.walk;
-  return { ask: back.ask };
+  walk.back = backOver(inbound, start);
+  return { ask: walk.back.ask };
 }
 
 function goBack(run: BlobRun, page: RosterPage, userId: string): RestorePageResult {
   const { walk } = run;
   const step = stepBack(walk.back!, page, userId);
-  if (!('walk' in step)) return { verdict: ready(run, walk.pin!, step.held, step.complete) };
-  walk.back = step.walk;
+  if (!('ask' in step)) return { verdict: ready(run, walk.pin!, step.held, step.complete) };
+  walk.back = step;
   return { ask: step.ask };
 }
 
