@@ -1512,6 +1512,27 @@ test.each<[what: string, wayOut: 'setUp' | 'startFresh', change: (ada: Phone) =>
   await allRead(['old', 'new'], [ada, ben.id], [ben, ada.id]);
 });
 
+test('a phone that is let in again after the server was set back keeps no other one busy', async () => {
+  const ada = await people.settled('Ada');
+  const tablet = await people.letIn(ada);
+  await loseAnother(ada);
+  await people.until('both have the new keys', () => [ada, tablet].every(people.isReady));
+  const { identities } = secretsOf(ada.account);
+  const backup = identities.map((one) => ({ ...one, chain: [...one.chain] }));
+  tablet.cut();
+  await people.letIn(ada);
+  ada.cut();
+  identities.splice(0, identities.length, ...backup);
+  for (const phone of [ada, tablet]) phone.connect();
+  await people.until('she distrusts it', () => ada.identity.state.vault?.kind === 'device');
+  await people.approve(tablet, ada);
+  await people.until('she is let in', () => ada.identity.state.vault?.kind === 'certified');
+  await people.clock.advance(60_000);
+  const before = tablet.wire.length;
+  await people.clock.advance(600_000);
+  expect(tablet.wire.length).toBe(before);
+});
+
 test('a phone whose set-up got lost can be let in by the one that was set up instead', async () => {
   const ada = await people.settled('Ada');
   const phones = [ada, await people.letIn(ada)] as const;

@@ -83,6 +83,8 @@ export class HiddenKeys {
         return reply && { retained: reply.retained, ...('evicted' in reply && { evicted: reply.evicted }) };
       }
       case 'put': {
+        // Until this device has claimed itself, the server may take its bundles for those of another one.
+        if (!core.state.claimed) return undefined;
         const { hkId, bundle, acks } = request;
         const frame = {
           type: 'secret-hk-bundle-put' as const,
