@@ -16,7 +16,8 @@ function jpegPixels(view: DataView): number {
   let at = 2;
   for (;;) {
     const marker = view.getUint16(at);
-    if (marker < 0xff01) throw new RangeError('That is no segment');
+    // 0xff01 and 0xffd0 to 0xffd7 stand alone: browsers go on right behind them, and would find another size there.
+    if (marker < 0xff02 || (marker & 0xfff8) === 0xffd0) throw new RangeError('That is no segment');
     const isFrame = marker >= 0xffc0 && marker <= 0xffcf && ![0xffc4, 0xffc8, 0xffcc].includes(marker);
     if (isFrame) return view.getUint16(at + 5) * view.getUint16(at + 7);
     at += marker === 0xffff ? 1 : 2 + view.getUint16(at + 2);
@@ -52,7 +53,9 @@ export async function pixelsOf(picture: Blob): Promise<number | null> {
   const view = new DataView(await picture.slice(0, HEAD_BYTES).arrayBuffer());
   try {
     if (view.getUint16(0) === 0xffd8) return jpegPixels(view);
-    if (view.getUint32(0) === 0x89504e47) return view.getUint32(16) * view.getUint32(20);
+    // Chrome 138 also takes a PNG that doesn't begin with its size.
+    const isPng = view.getUint32(0) === 0x89504e47 && ascii(view, 12, 4) === 'IHDR';
+    if (isPng) return view.getUint32(16) * view.getUint32(20);
     if (ascii(view, 0, 4) === 'GIF8') return gifPixels(view);
     return ascii(view, 0, 4) === 'RIFF' && ascii(view, 8, 4) === 'WEBP' ? webpPixels(view) : null;
   } catch {
