@@ -33,12 +33,17 @@ const LATIN =
   'a-z\\d\\-\\u0251\\u0261\\u03b1\\u03b9\\u03ba\\u03bd\\u03bf\\u03c1\\u03c4\\u03c5\\u03c7\\u0430\\u0432\\u0435\\u043a\\u043c-\\u043e\\u0440-\\u0443\\u0445\\u0455\\u0456\\u0458\\u04bb\\u04cf\\u0501\\u051b\\u051d\\u0570\\u0578\\u057d\\u0585';
 const LOOKS_LATIN = new RegExp(`^[${LATIN}]+$`, 'iu');
 
-/** Whether a host has letters of another script, and looks like a Latin one because of them. */
+/** Whether a host has letters of another script, or signs, and looks like a Latin one because of them. */
 function posesAsLatin(name: string): boolean {
-  const parts = name.replace(/:\d+$/, '').split('.');
+  // These look like the slash that ends a host: "bank.com∕login.evil.com".
+  if (/[\u1735\u2044\u2215\u2571\u27cb\u29f8\u2cc6\u2e4a]/.test(name)) return true;
+  const parts = name.split('.');
   const isForeign = (part: string) => /[^\0-\x7f]/.test(part);
   return !isForeign(parts.at(-1) ?? '') && parts.some((part) => isForeign(part) && LOOKS_LATIN.test(part));
 }
+
+/** A login before a host, such as "ben:secret@", but not "localhost:3000@". */
+const LOGIN = /^[\w-]+:(?!\d+@)[^.@]*@/;
 
 /** A longer text over a link hides something in it, or is meant to keep this search busy. */
 const MAX_LINK_TEXT = 2000;
@@ -55,7 +60,12 @@ const NAME_AFTER = new RegExp(`^[${LATIN}.]*`, 'iu');
 const HOST_ENDING =
   /^(?:[a-z]{2}|[A-Z]{2}|(?:com|net|org|edu|gov|info|biz|app|dev|bank|shop|store|online|site|cloud|xyz)|(?:COM|NET|ORG))$/;
 
-const plain = (text: string) => stripInvisible(text).normalize('NFKC').replaceAll('。', '.');
+const plain = (text: string) =>
+  stripInvisible(text)
+    // Browsers draw the last three without any width, too.
+    .replace(/[\p{Default_Ignorable_Code_Point}\u2028\u2029\ufffc]/gu, '')
+    .normalize('NFKC')
+    .replaceAll('。', '.');
 
 interface Beside {
   readonly before?: string;
@@ -72,15 +82,17 @@ export function deceptiveLinkHost(
   if (!target) return undefined;
   const host = hostOfUrl(target);
   if (visibleText.length > MAX_LINK_TEXT) return host;
-  const differs = (name: string) => {
+  const differs = (authority: string) => {
+    // Only the host: with the signs behind it, the address in "[http://localhost:3000.]" couldn't be read.
+    const name = authority.replace(/^(\[[^\]]*\]|[^:\]|]*).*$/, '$1');
     const named = parseUrl(`http://${name}`)?.hostname;
-    return named !== undefined && (bareHost(named) !== bareHost(host) || posesAsLatin(name));
+    return named === undefined || bareHost(named) !== bareHost(host) || posesAsLatin(name);
   };
   const whatIsNamed = ([written, authority, ending = '']: RegExpExecArray) => {
     const isFile = authority === undefined && FILE_ENDING.test(ending) && !ADDRESS.test(written);
     if (isFile) return 'a file';
-    // What stands before an "@" is no host, but people read it as one.
-    const names = authority?.split('@') ?? [written.replace(/[/?#\\].*$/s, '')];
+    // What stands before an "@" is no host, but people read it as one, unless it is a login.
+    const names = authority?.replace(LOGIN, '').split('@') ?? [written.replace(/[/?#\\].*$/s, '')];
     return names.some(differs) ? 'another host' : 'the host of the link';
   };
 
