@@ -5,8 +5,13 @@ import type { GroupMember, ProfileTarget } from '../../../vocabulary/people/peop
 import { typingPrincipal } from '../../../vocabulary/people/presence';
 import type { MentionCandidate, ThreadAuthor } from '../../thread/threadAuthors';
 
+const FACE = ['userId', 'displayName', 'discriminator', 'avatarUrl', 'avatarAccent'] as const;
+
+/** What a thread shows of a member: exactly the fields that `sameFaces` compares. */
+type Face = Pick<GroupMember, (typeof FACE)[number]>;
+
 interface RoomPeople {
-  readonly members: readonly GroupMember[];
+  readonly members: readonly Face[];
   readonly bots: readonly CommunityBot[];
   readonly selfUserId: string;
   /** Friends keep their names here after they have left. */
@@ -88,8 +93,6 @@ export function mentionCandidates(
     })),
   ];
 }
-
-const FACE = ['userId', 'displayName', 'discriminator', 'avatarUrl', 'avatarAccent'] as const;
 
 /** Whether both lists show the same people with the same names and pictures; presence and the like may differ. */
 export const sameFaces = (a: readonly GroupMember[], b: readonly GroupMember[]): boolean =>
