@@ -20,6 +20,8 @@ if (process.env.VITEST) {
   // The tests expect dates as they are written in English. Node reads the first, Chromium the second.
   process.env.LC_ALL = 'C.UTF-8';
   process.env.LANGUAGE = 'en';
+  // Some of them fail where it is already tomorrow, or still yesterday.
+  process.env.TZ = 'UTC';
 }
 const extensions = ['.web.tsx', '.web.ts', '.web.mjs', '.web.js', '.tsx', '.ts', '.mjs', '.js', '.json'];
 

@@ -4,8 +4,7 @@ import { formatDate, zoneParts } from './locale';
 const zone = process.env.TZ;
 afterEach(() => {
   vi.unstubAllGlobals();
-  process.env.TZ = zone ?? '';
-  if (zone === undefined) delete process.env.TZ;
+  process.env.TZ = zone;
 });
 
 test('a zone’s wall clock reads 0 at midnight and follows summer time', () => {
