@@ -28,4 +28,6 @@ test('a notification is shown, listed, replaced by its id and taken away', async
   await notifications.cancel('time:1');
   expect(await notifications.displayed()).toMatchObject([{ id: 'time:2', title: 'Three' }]);
   await notifications.cancel('time:2');
+  await show('time:\ud83d', 'Half an emoji');
+  expect(await notifications.displayed()).toEqual([]);
 });

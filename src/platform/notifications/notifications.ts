@@ -168,6 +168,8 @@ export const notifications: Notifications = {
   deleteChannel: async () => {},
   async display(content, revise) {
     if (readPermission() !== 'granted') throw new NotAvailable('Showing notifications');
+    // Half an emoji in its tag makes Chrome crash as the notification is removed, and so the app at each start.
+    if (/\p{Cs}/u.test(content.id)) return false;
     const registration = await workerRegistration();
     return alone(async () => {
       const [shown = ofPage.get(content.id)] =
