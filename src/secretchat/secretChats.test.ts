@@ -129,6 +129,19 @@ test('messages written offline, or as the app ends, arrive once', async () => {
   await allRead(['one', 'two', 'three', 'four'], [ben, ada.id], [again, ben.id]);
 });
 
+test('what was read without a connection stays read, and the friend hears of it', async () => {
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  void ada.chats.sending.send(ben.id, 'hello');
+  await allRead(['hello'], [ada, ben.id], [ben, ada.id]);
+  const { ts } = ben.chats.state.byPeer.get(ada.id)!.messages[0]!;
+  ben.cut();
+  ben.chats.threads.markRead(ada.id, ts);
+  ben.connect();
+  await people.clock.advance(1000);
+  expect(ben.chats.state.threads).toMatchObject([{ unread: 0 }]);
+  expect(ada.chats.state.byPeer.get(ben.id)!.readUpTo).toBe(ts);
+});
+
 test('what is written while the friend’s devices are still being looked up arrives', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   people.lies.holdBack('secret-roster');

@@ -95,7 +95,7 @@ export function createSecretChats(
     },
     'dm-typing': ({ fromUserId, isTyping }) => messages.threads.friendTypes(fromUserId, isTyping),
     'dm-receipt': (frame) => messages.threads.receipt({ type: 'dm-receipt', ...frame }),
-    'read-elsewhere': ({ id, upToTs, unread }) => messages.threads.readElsewhere(id, upToTs, unread),
+    'read-elsewhere': (frame) => messages.threads.readElsewhere({ type: 'read-elsewhere', ...frame }),
   };
 
   return {

@@ -6,7 +6,7 @@ export class LiveMap<K, V> {
   private map = new Map<K, V>();
   private isRead = false;
 
-  constructor(protected readonly signal: Signal) {}
+  constructor(protected readonly signal: Pick<Signal, 'changed'>) {}
 
   get size(): number {
     return this.map.size;

@@ -23,7 +23,7 @@ export interface ServerCount {
 }
 
 interface UnreadCountsOptions {
-  readonly signal: Signal;
+  readonly signal: Pick<Signal, 'changed'>;
   readonly sendMark: (names: Names, upToTs: number) => void;
 }
 

@@ -1,5 +1,6 @@
 // The secret threads as the server describes them, and what the person does in them besides writing.
 
+import { UnreadCounts } from '../../gateway/chats/unreadCounts';
 import type { Cancel } from '../../platform/clock';
 import { mergeHistoryPage, pageReachesBackTo, pushResyncCut } from '../../vocabulary/chat/history';
 import { applyReaction } from '../../vocabulary/chat/messages';
@@ -22,9 +23,6 @@ interface ThreadParts {
   readonly onMissed: (peerId: string, sentAt: number) => void;
 }
 
-const newestFirst = (threads: readonly SecretThreadSummary[]): readonly SecretThreadSummary[] =>
-  [...threads].sort((a, b) => b.lastActivityTs - a.lastActivityTs);
-
 /**
  * Whether the row can count as unread: a friend wrote it, and it is more than a change of the consent to forwarding.
  */
@@ -40,6 +38,7 @@ function eachOnce(rows: readonly SecretDmRow[]): readonly SecretDmRow[] {
 export class SecretThreads {
   /** The thread on the screen; others are requested when they are opened. */
   private openPeer: string | null = null;
+  private readonly counts: UnreadCounts;
   private readonly cuts = new Map<string, readonly number[]>();
   private readonly typingTimers = new Map<string, Cancel>();
   /**
@@ -60,7 +59,12 @@ export class SecretThreads {
   constructor(
     private readonly core: MessageCore,
     private readonly parts: ThreadParts,
-  ) {}
+  ) {
+    this.counts = new UnreadCounts({
+      signal: { changed: () => this.list(core.state.threads) },
+      sendMark: (names, upToTs) => core.sync.send({ type: 'dm-read', secret: true, ...names, upToTs }),
+    });
+  }
 
   reset(): void {
     this.openPeer = null;
@@ -69,30 +73,39 @@ export class SecretThreads {
     for (const stop of this.typingTimers.values()) stop();
     for (const held of [this.cuts, this.typingTimers, this.listedAt, this.live, this.gone, this.olderAsked])
       held.clear();
+    this.counts.keep(() => false);
   }
 
   // Frames.
 
-  listed(counted: readonly SecretThreadSummary[]): void {
-    const before = new Map(this.core.state.threads.map((thread) => [thread.id, thread]));
-    const threads = this.withoutLookedAt(counted);
+  listed(threads: readonly SecretThreadSummary[]): void {
+    const { core } = this;
+    const before = new Map(core.state.threads.map((thread) => [thread.id, thread]));
     for (const { id, lastActivityTs } of threads) this.listedAt.set(id, lastActivityTs);
-    this.core.set({ threads: newestFirst(threads) });
-    if (this.isBack) for (const thread of threads) this.catchUp(thread, before.get(thread.id));
+    this.list(threads);
+    this.counts.recount(threads, () => false);
+    this.leaveOutLookedAt();
+    if (this.isBack) for (const thread of core.state.threads) this.catchUp(thread, before.get(thread.id));
     this.isBack = false;
     this.isListed = true;
+  }
+
+  /** Puts the threads on the screens, with what is unread in them and the latest active first. */
+  private list(threads: readonly Omit<SecretThreadSummary, 'unread'>[]): void {
+    const counted = threads.map(({ id, lastActivityTs }) => {
+      return { id, lastActivityTs, unread: this.counts.unread.get(id) ?? 0 };
+    });
+    this.core.set({ threads: counted.sort((a, b) => b.lastActivityTs - a.lastActivityTs) });
   }
 
   /**
    * The server still counts messages that the person looked at but this phone could not open; they are not unread here.
    */
-  private withoutLookedAt(threads: readonly SecretThreadSummary[]): readonly SecretThreadSummary[] {
+  private leaveOutLookedAt(): void {
     const userId = this.core.account?.userId ?? '';
-    const isLookedAt = ({ id, lastActivityTs, unread }: SecretThreadSummary) =>
-      unread > 0 && lastActivityTs <= this.parts.lookedAt.upTo(userId, id);
-    return threads.some(isLookedAt)
-      ? threads.map((thread) => (isLookedAt(thread) ? { ...thread, unread: 0 } : thread))
-      : threads;
+    for (const { id, lastActivityTs } of this.core.state.threads) {
+      if (lastActivityTs <= this.parts.lookedAt.upTo(userId, id)) this.counts.markRead(id);
+    }
   }
 
   /** Announces what was written, or read on another device, while the connection was down. */
@@ -125,15 +138,16 @@ export class SecretThreads {
       isNew &&
       isCounted(row, peerId) &&
       (row.deliveredAt === undefined || ts > (this.listedAt.get(peerId) ?? 0));
-    this.bump(peerId, ts, isNews ? 1 : 0);
+    if (isNews) this.counts.add(peerId, false);
+    this.bump(peerId, ts);
     parts.opening.open(peerId, [id]);
   }
 
-  private bump(peerId: string, ts: number, add: number): void {
+  private bump(peerId: string, ts: number): void {
     const { threads } = this.core.state;
-    const { lastActivityTs = 0, unread = 0 } = threads.find(({ id }) => id === peerId) ?? {};
-    const bumped = { id: peerId, lastActivityTs: Math.max(lastActivityTs, ts), unread: unread + add };
-    this.core.set({ threads: newestFirst([bumped, ...threads.filter(({ id }) => id !== peerId)]) });
+    const { lastActivityTs = 0 } = threads.find(({ id }) => id === peerId) ?? {};
+    const bumped = { id: peerId, lastActivityTs: Math.max(lastActivityTs, ts) };
+    this.list([bumped, ...threads.filter(({ id }) => id !== peerId)]);
   }
 
   page(frame: MessageFrames['dm-history']): void {
@@ -203,12 +217,12 @@ export class SecretThreads {
    */
   private uncount(messageId: string): void {
     const peerId = this.core.find(messageId)?.peerId;
-    const unread = this.core.state.threads.find(({ id }) => id === peerId)?.unread ?? 0;
+    const unread = this.counts.unread.get(peerId ?? '') ?? 0;
     if (peerId === undefined || unread === 0) return;
     const theirs = this.core.thread(peerId).messages.filter((row) => isCounted(row, peerId));
     const gone = theirs.slice(-unread).find(({ id }) => id === messageId);
     if (!gone) return;
-    this.setUnread(peerId, unread - 1);
+    this.counts.lower(peerId, unread - 1, 0);
     if (unread === 1) this.parts.onReadElsewhere(peerId, gone.ts);
   }
 
@@ -250,24 +264,15 @@ export class SecretThreads {
     });
   }
 
-  readElsewhere(peerId: string, upToTs: number, unread = 0): void {
-    if (!unread) this.parts.onReadElsewhere(peerId, upToTs);
-    this.setUnread(peerId, unread);
-  }
-
-  private setUnread(peerId: string, unread: number): void {
-    const { threads } = this.core.state;
-    if (!threads.some((thread) => thread.id === peerId && thread.unread !== unread)) return;
-    this.core.set({
-      threads: threads.map((thread) => (thread.id === peerId ? { ...thread, unread } : thread)),
-    });
+  readElsewhere(frame: MessageFrames['read-elsewhere']): void {
+    const { unread } = this.counts.onReadElsewhere(frame.id, frame);
+    if (!unread) this.parts.onReadElsewhere(frame.id, frame.upToTs);
   }
 
   /** Marks where the loaded history may have gaps, as messages may have come while the connection was down. */
   lineRenewed(): void {
-    void this.parts.lookedAt
-      .load()
-      .then(() => this.core.set({ threads: this.withoutLookedAt(this.core.state.threads) }));
+    void this.parts.lookedAt.load().then(() => this.leaveOutLookedAt());
+    this.counts.onConnected();
     this.isBack = this.isListed;
     this.live.clear();
     for (const [peerId, { messages, loading }] of this.core.state.byPeer) {
@@ -318,7 +323,7 @@ export class SecretThreads {
    */
   markRead(peerId: string, upToTs: number): void {
     if (!certifiedView(this.core.identity.state.vault)) return;
-    this.setUnread(peerId, 0);
+    this.counts.markRead(peerId);
     const seen = this.core
       .thread(peerId)
       .messages.filter((row) => row.fromUserId === peerId && row.ts <= upToTs);
@@ -326,7 +331,6 @@ export class SecretThreads {
     if (seen.some((row) => isShut(row) && row.ts > (newest?.ts ?? 0))) {
       this.parts.lookedAt.note(this.core.account?.userId ?? '', peerId, upToTs);
     }
-    if (!newest) return;
-    this.core.sync.send({ type: 'dm-read', secret: true, withUserId: peerId, upToTs: newest.ts });
+    if (newest) this.counts.sendRead(peerId, { withUserId: peerId }, newest.ts);
   }
 }
