@@ -1,8 +1,7 @@
-import { isShut, type SecretDmRow, type SecretThread } from '../../../secretchat/messages/messageState';
+import type { SecretThread } from '../../../secretchat/messages/messageState';
 import { derived } from '../../../state/live';
 import type { Readable } from '../../../state/store';
 import type { ConversationHistory } from '../../thread/conversation';
-import { createReadGate } from './readGate';
 import type { SecretSurroundings } from './secretConversation';
 import { type SecretRowMemo, secretThreadRows } from './secretRows';
 
@@ -23,11 +22,7 @@ export function secretHistory(given: Readable<SecretSurroundings>): Conversation
     return made.rows;
   });
 
-  const seenUpTo = createReadGate();
-  const openedUpTo = createReadGate();
-  const shutUpTo = createReadGate();
   let seenId: string | null = null;
-  let wasLoading = false;
   let leave = () => {};
 
   /**
@@ -35,19 +30,8 @@ export function secretHistory(given: Readable<SecretSurroundings>): Conversation
    * for the friend.
    */
   function markRead(): void {
-    const { messages: rows, loading } = thread() ?? { messages: NO_ROWS, loading: false };
-    if (loading && !wasLoading) for (const gate of [seenUpTo, openedUpTo, shutUpTo]) gate.reset();
-    wasLoading = loading;
-    const seen = seenId !== null && rows.find(({ id }) => id === seenId);
-    if (!seen) return;
-    const newest = (isMeant: (row: SecretDmRow) => boolean) =>
-      rows.findLast((row) => row.ts <= seen.ts && isMeant(row))?.ts ?? 0;
-    const news = [
-      seenUpTo.pass(seen.ts),
-      openedUpTo.pass(newest(({ secretRow }) => secretRow.state === 'ok')),
-      shutUpTo.pass(newest(isShut)),
-    ];
-    if (news.includes(true)) controller.threads.markRead(userId, seen.ts);
+    const newest = thread()?.messages.at(-1);
+    if (newest && newest.id === seenId) controller.threads.markRead(userId, newest.ts);
   }
 
   return {

@@ -4,7 +4,6 @@ import type {
   SecretDmRow,
   SecretPendingSend,
 } from '../../../secretchat/messages/messageState';
-import { createReadGate } from './readGate';
 import { isLocalFailureNonce, localFailureNonce, secretPendingRows } from './secretPending';
 import { secretThreadRows } from './secretRows';
 
@@ -146,11 +145,4 @@ test('unsent secret messages say why they wait, and offer another try only where
   ]);
   expect(isLocalFailureNonce(local.nonce)).toBe(true);
   expect(localFailureNonce(5)).not.toBe(local.nonce);
-});
-
-test('the read gate passes each time once, and again after a reset', () => {
-  const gate = createReadGate();
-  expect([gate.pass(5), gate.pass(5), gate.pass(4), gate.pass(6)]).toEqual([true, false, false, true]);
-  gate.reset();
-  expect(gate.pass(5)).toBe(true);
 });
