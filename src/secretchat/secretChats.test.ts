@@ -142,6 +142,22 @@ test('what was read without a connection stays read, and the friend hears of it'
   expect(ada.chats.state.byPeer.get(ben.id)!.readUpTo).toBe(ts);
 });
 
+test('a message that breaks the connection each time is left to the person', async () => {
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  ada.cut();
+  void ada.chats.sending.send(ben.id, 'hello');
+  for (let time = 0; time < 8; time++) {
+    ada.cutAt('secret-dm-send');
+    ada.connect();
+    await people.clock.advance(61_000);
+  }
+  expect(ada.wire.filter(({ type }) => type === 'secret-dm-send')).toHaveLength(5);
+  expect(ada.chats.state.pending).toMatchObject([{ state: 'failed', reason: 'timeout' }]);
+  ada.cutAt('');
+  ada.chats.sending.retry(ada.chats.state.pending[0]!.clientNonce);
+  await allRead(['hello'], [ben, ada.id]);
+});
+
 test('what is written while the friend’s devices are still being looked up arrives', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   people.lies.holdBack('secret-roster');

@@ -48,7 +48,7 @@ interface Search {
 type Extra = Readonly<Record<string, unknown>>;
 
 /** A text that was lost so often may itself be what breaks the connection, and then nothing else would work either. */
-const MOST_TRIES = 5;
+export const MOST_TRIES = 5;
 
 const NONCE_LETTER: Record<SendFrameType, string> = { 'dm-send': '', 'group-send': 'g', 'channel-send': 'c' };
 

@@ -108,6 +108,8 @@ export interface SecretPendingSend {
   readonly allow?: boolean;
   /** How often the server has refused the message, as a roster is newer than the one it was sealed for. */
   readonly refusals?: number;
+  /** How often the message was written to a socket and never arrived. */
+  readonly losses?: number;
 }
 
 export interface SecretDmState {

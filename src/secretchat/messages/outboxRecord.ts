@@ -25,7 +25,7 @@ const NONCE_MAX = 64;
 const REASON_MAX = 200;
 const ID_MAX = 200;
 
-type Entry = Omit<SecretPendingSend, 'refusals'>;
+type Entry = Omit<SecretPendingSend, 'refusals' | 'losses'>;
 
 export interface SecretOutboxRecord {
   readonly v: 1;
@@ -41,7 +41,7 @@ export function serializeSecretOutbox(
 ): SecretOutboxRecord | null {
   const all = pending
     .filter(({ text, allow }) => text !== '' || allow !== undefined)
-    .map(({ refusals: _refusals, ...entry }) => entry);
+    .map(({ refusals: _refusals, losses: _losses, ...entry }) => entry);
   // The oldest messages are left out when there is no room, so that not all are lost.
   let room = MAX_RECORD_BYTES - utf8ByteLength(JSON.stringify(edits));
   let from = all.length;

@@ -3,6 +3,7 @@
 
 import { SECRET_SENT_AT_SKEW_MS } from '../../e2e/limits';
 import { newMessageUuid } from '../../e2e/message/header';
+import { MOST_TRIES } from '../../gateway/chats/pendingSends';
 import { type Cancel, pause } from '../../platform/clock';
 import { createMutexes } from '../../platform/locks';
 import type { SendFailureReason } from '../../vocabulary/chat/sendFailures';
@@ -191,7 +192,7 @@ export class Sending {
 
   private goOn(send: SecretPendingSend): void {
     const { core } = this;
-    const { clientNonce, peerId, frame, at, sent, text } = send;
+    const { clientNonce, peerId, frame, at, sent, text, losses = 0 } = send;
     if (this.resealing.has(clientNonce)) return;
     // A change of the consent to forwarding is sent however late.
     const isOld = text !== '' && core.now() - at > DAY_MS;
@@ -203,8 +204,10 @@ export class Sending {
     }
     // The frame may have arrived, though its echo was lost. Only if it hasn't, the very same one is sent again.
     if (sent) {
-      if (this.searched.get(peerId)) this.handOver(send, frame);
-      else if (!this.searched.has(peerId)) void this.search(peerId);
+      if (!this.searched.has(peerId)) void this.search(peerId);
+      if (!this.searched.get(peerId)) return;
+      if (losses + 1 === MOST_TRIES) this.fail(clientNonce, 'timeout');
+      else this.handOver({ ...send, losses: losses + 1 }, frame);
       return;
     }
     const hold = frameHold(core, peerId, frame.header);
@@ -292,7 +295,7 @@ export class Sending {
   retry(clientNonce: string): void {
     const send = this.find(clientNonce);
     if (send?.state !== 'failed') return;
-    const { reason, refusals: _refusals, ...rest } = send;
+    const { reason, refusals: _refusals, losses: _losses, ...rest } = send;
     const mustSeal = !send.frame || reason === 'secret-held' || reason === 'secret-stale';
     this.replace(clientNonce, { ...rest, state: 'waiting', at: this.core.now() });
     if (mustSeal) void this.sealPending(clientNonce);
