@@ -10,7 +10,7 @@ import type { UnreadCounts } from './unreadCounts';
 
 interface DeletedUnreadOptions {
   readonly counts: UnreadCounts;
-  readonly windows: HistoryWindows;
+  readonly windows: HistoryWindows<ChatMessage>;
   readonly newest: NewestMessages;
   readonly selfId: () => string | null;
   readonly isMention: (message: ChatMessage) => boolean;

@@ -4,14 +4,14 @@ import type { Signal } from '../../state/signal';
 import { GrowingList } from '../../vocabulary/chat/growingList';
 import {
   cutsBefore,
+  type Dated,
+  type HistoryPage,
   type MergedHistory,
   mergeHistoryPage,
   pageReachesBackTo,
   pushResyncCut,
 } from '../../vocabulary/chat/history';
-import type { ChatMessage } from '../../vocabulary/chat/messages';
 import { WAITER_TIMEOUT_MS } from '../../vocabulary/chat/timing';
-import type { HistoryFrame } from './frames';
 
 /** The fields by which frames name a conversation. */
 export type Names = Readonly<Record<string, string>>;
@@ -22,7 +22,7 @@ interface Asked<T> {
   readonly at: number;
 }
 
-const NOTHING: readonly ChatMessage[] = [];
+const NOTHING: readonly never[] = [];
 
 /**
  * Where a window lies in its conversation:
@@ -35,12 +35,12 @@ const NOTHING: readonly ChatMessage[] = [];
 type Place = 'behind' | 'awaited' | 'present' | 'past' | 'returning';
 
 /** What is loaded of one conversation. */
-class HistoryWindow {
+class HistoryWindow<M extends Dated> {
   /** Set with the first request for a page. */
   names?: Names;
   place: Place = 'behind';
   /** Absent until a message or a page has come. */
-  list?: GrowingList<ChatMessage>;
+  list?: GrowingList<M>;
   /** Whether there are older messages; absent until a page has come. */
   hasMore?: boolean;
   /** The message of the last jump, if the server no longer has it. */
@@ -57,12 +57,12 @@ class HistoryWindow {
   cuts: readonly number[] = [];
 
   /** The messages for screens: the very same list until it changes. */
-  get all(): readonly ChatMessage[] {
+  get all(): readonly M[] {
     return this.list?.all ?? NOTHING;
   }
 
   /** The messages as they are now. The array grows with the next message, so nobody may keep it. */
-  get now(): readonly ChatMessage[] {
+  get now(): readonly M[] {
     return this.list?.shared ?? NOTHING;
   }
 
@@ -72,7 +72,7 @@ class HistoryWindow {
   }
 
   /** The newest message, unless the window lies in the past. */
-  get newest(): ChatMessage | undefined {
+  get newest(): M | undefined {
     return this.isParked ? undefined : this.now.at(-1);
   }
 
@@ -83,17 +83,17 @@ class HistoryWindow {
   }
 
   /** The loaded messages; undefined if any that were written after `ts` may be missing. */
-  loadedSince(ts: number): readonly ChatMessage[] | undefined {
+  loadedSince(ts: number): readonly M[] | undefined {
     const isWhole = this.hasMore === false || (this.now[0]?.ts ?? ts + 1) <= ts;
     return isWhole && !this.isParked ? this.now : undefined;
   }
 }
 
 /** The fields whose change the screens have to hear of. */
-type Shown = Pick<HistoryWindow, 'place' | 'list' | 'hasMore' | 'notFoundId'>;
+type Shown<M extends Dated> = Pick<HistoryWindow<M>, 'place' | 'list' | 'hasMore' | 'notFoundId'>;
 
 interface HistoryWindowsOptions {
-  readonly signal: Signal;
+  readonly signal: Pick<Signal, 'changed'>;
   readonly clock: Clock;
   /** Requests the page that `page` describes, by default the newest. */
   readonly ask: (names: Names, page: object) => void;
@@ -101,10 +101,10 @@ interface HistoryWindowsOptions {
 
 /** How many messages stay loaded of a conversation that nobody has open. */
 const KEPT = 300;
-const UNKNOWN: Readonly<HistoryWindow> = new HistoryWindow();
+const UNKNOWN: Readonly<HistoryWindow<never>> = new HistoryWindow<never>();
 
-export class HistoryWindows {
-  private readonly windows = new Map<string, HistoryWindow>();
+export class HistoryWindows<M extends Dated> {
+  private readonly windows = new Map<string, HistoryWindow<M>>();
   /** Ids of the messages that came live on this connection. */
   private readonly news = new Set<string>();
   /** More of these ids; they join `news` when it is next read. */
@@ -172,7 +172,7 @@ export class HistoryWindows {
 
   // --- What is loaded
 
-  at(key: string): Readonly<HistoryWindow> {
+  at(key: string): Readonly<HistoryWindow<M>> {
     return this.windows.get(key) ?? UNKNOWN;
   }
 
@@ -187,7 +187,7 @@ export class HistoryWindows {
   }
 
   /** Whether the message came live since the connection was made. */
-  readonly isNews = (message: ChatMessage): boolean => this.allNews().has(message.id);
+  readonly isNews = (message: M): boolean => this.allNews().has(message.id);
 
   private allNews(): Set<string> {
     for (const id of this.latestNews) this.news.add(id);
@@ -226,7 +226,7 @@ export class HistoryWindows {
   }
 
   /** Adds a live message; false if it is there already. `lastTs`: the time of the newest message known so far. */
-  add(key: string, names: Names, message: ChatMessage, lastTs: number): boolean {
+  add(key: string, names: Names, message: M, lastTs: number): boolean {
     const window = this.of(key);
     const { now, list } = window;
     const place = placeIn(now, message);
@@ -243,7 +243,7 @@ export class HistoryWindows {
   }
 
   /** Puts these messages in place of the loaded ones. */
-  set(key: string, messages: readonly ChatMessage[], hasMore = this.at(key).hasMore): void {
+  set(key: string, messages: readonly M[], hasMore = this.at(key).hasMore): void {
     this.put(this.of(key), messages, { hasMore });
   }
 
@@ -259,11 +259,7 @@ export class HistoryWindows {
   }
 
   /** Changes a loaded message, and gives the result; undefined when it isn't loaded. */
-  change(
-    key: string,
-    messageId: string,
-    change: (message: ChatMessage) => ChatMessage,
-  ): ChatMessage | undefined {
+  change(key: string, messageId: string, change: (message: M) => M): M | undefined {
     const window = this.at(key).now;
     const at = window.findLastIndex((m) => m.id === messageId);
     const before = window[at];
@@ -277,7 +273,7 @@ export class HistoryWindows {
    * Merges a page into the window. Null when the page isn't taken: it was not asked for and would leave a gap, it lacks
    * the message of a jump, or it would replace what the person is reading further up.
    */
-  takePage(key: string, page: HistoryFrame, isReadingUp = false): MergedHistory<ChatMessage> | null {
+  takePage(key: string, page: HistoryPage<M>, isReadingUp = false): MergedHistory<M> | null {
     const window = this.of(key);
     if (!this.isAwaited(window, page) || (isReadingUp && this.parkBeforeGap(window, page))) return null;
     const { before, aroundId } = page;
@@ -307,7 +303,7 @@ export class HistoryWindows {
   }
 
   /** Leaves the window in the past when more was written while offline than the newest page holds. */
-  private parkBeforeGap(window: HistoryWindow, page: HistoryFrame): boolean {
+  private parkBeforeGap(window: HistoryWindow<M>, page: HistoryPage<M>): boolean {
     if (!this.canJump || window.place !== 'behind' || page.aroundId !== undefined) return false;
     const { now, cuts } = window;
     // The window is whole up to the first gap within it. Another one may lie before it.
@@ -322,7 +318,7 @@ export class HistoryWindows {
   }
 
   /** How far back this page completes the history from the present; undefined if it doesn't continue it. */
-  readBackBy(key: string, page: HistoryFrame): number | undefined {
+  readBackBy(key: string, page: HistoryPage<M>): number | undefined {
     const isNewest = page.before === undefined;
     const isNext = page.before === this.at(key).readingBack;
     return page.aroundId === undefined && (isNewest || isNext) ? pageReachesBackTo(page) : undefined;
@@ -332,7 +328,7 @@ export class HistoryWindows {
    * Requests the page before this one while more is needed: back to `upTo` and, with `provesAll`, to the start of a
    * window from before the last reconnect.
    */
-  readOn(key: string, page: HistoryFrame, upTo: number, provesAll: boolean): void {
+  readOn(key: string, page: HistoryPage<M>, upTo: number, provesAll: boolean): void {
     const window = this.of(key);
     const from = pageReachesBackTo(page);
     const start = window.isParked ? undefined : window.now[0]?.ts;
@@ -355,8 +351,8 @@ export class HistoryWindows {
   }
 
   private isAwaited(
-    { place, now, older, jump, readingBack, isParked }: HistoryWindow,
-    page: HistoryFrame,
+    { place, now, older, jump, readingBack, isParked }: HistoryWindow<M>,
+    page: HistoryPage<M>,
   ): boolean {
     const { before, aroundId } = page;
     if (aroundId !== undefined) return jump?.value === aroundId && this.isOpen(jump);
@@ -366,22 +362,22 @@ export class HistoryWindows {
     return readingBack === before && !isParked && (now[0]?.ts ?? before) <= before;
   }
 
-  private of(key: string): HistoryWindow {
+  private of(key: string): HistoryWindow<M> {
     const held = this.windows.get(key);
     if (held) return held;
-    const window = new HistoryWindow();
+    const window = new HistoryWindow<M>();
     this.windows.set(key, window);
     return window;
   }
 
   /** Replaces the messages and keeps the array itself; the array that `now` gave leaves them as they are. */
-  private put(window: HistoryWindow, messages: readonly ChatMessage[], more: Partial<Shown> = {}): void {
+  private put(window: HistoryWindow<M>, messages: readonly M[], more: Partial<Shown<M>> = {}): void {
     const list = messages === window.now ? window.list : new GrowingList(messages);
     this.show(window, { list, ...more });
   }
 
-  private show(window: HistoryWindow, changes: Partial<Shown>): void {
-    const names = Object.keys(changes) as (keyof Shown)[];
+  private show(window: HistoryWindow<M>, changes: Partial<Shown<M>>): void {
+    const names = Object.keys(changes) as (keyof Shown<M>)[];
     if (names.every((name) => window[name] === changes[name])) return;
     Object.assign(window, changes);
     this.options.signal.changed();
@@ -395,14 +391,14 @@ export class HistoryWindows {
     return asked !== undefined && this.options.clock.monotonic() - asked.at < WAITER_TIMEOUT_MS;
   }
 
-  private ask(window: HistoryWindow, names: Names, page: object): void {
+  private ask(window: HistoryWindow<M>, names: Names, page: object): void {
     window.names = names;
     this.options.ask(names, page);
   }
 }
 
 /** Where a message belongs in its window by time; null when it stands there already. */
-function placeIn(window: readonly ChatMessage[], { id, ts }: ChatMessage): number | null {
+function placeIn(window: readonly Dated[], { id, ts }: Dated): number | null {
   let place = window.length;
   for (let at = place - 1; at >= 0; at--) {
     const held = window[at]!;

@@ -87,7 +87,7 @@ export interface ThreadsOptions extends NotificationHost {
 
 export class Threads {
   readonly signal = new Signal();
-  readonly windows: HistoryWindows;
+  readonly windows: HistoryWindows<ChatMessage>;
   readonly counts: UnreadCounts;
   readonly newest: NewestMessages;
   readonly pins = new LiveMap<string, readonly ChatMessage[]>(this.signal);

@@ -1,6 +1,6 @@
 // How pages of history join the loaded window of a conversation without hiding a gap.
 
-interface Dated {
+export interface Dated {
   readonly id: string;
   readonly ts: number;
   readonly editedAt?: number;
