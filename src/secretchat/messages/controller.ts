@@ -72,7 +72,7 @@ export class SecretDmController implements Readable<SecretDmState> {
       opened: (peerId, row, view) => this.opened(peerId, row, view),
       waits: (peerId, row) => this.hosts.onIncoming(peerId, row),
     });
-    this.sending = new Sending(core, this.consent, save, (peerId) => this.threads.requestNewest(peerId));
+    this.sending = new Sending(core, this.consent, save);
     this.editing = new Editing(core, save);
     this.outbox = new Outbox(core, hosts.outbox, this.sending, this.editing);
     this.backfill = new Backfill(core, this.ciphertexts);

@@ -1,7 +1,8 @@
 // The secret threads as screens read them, and what every part of the message side needs of the identity side.
 
+import { HistoryWindows } from '../../gateway/chats/historyWindows';
 import { pause } from '../../platform/clock';
-import { createStore, patch } from '../../state/store';
+import { createStore, patch, patched } from '../../state/store';
 import { withKey } from '../../vocabulary/maps';
 import type { SecretSyncController } from '../sync/controller';
 import type { SyncCore } from '../sync/syncCore';
@@ -13,7 +14,7 @@ import {
   type SecretDmRow,
   type SecretDmState,
   type SecretThread,
-  sortRows,
+  tidyRows,
 } from './messageState';
 
 const CHAIN_FRESH_MS = 60_000;
@@ -34,13 +35,22 @@ interface LoadedRow {
 export class MessageCore {
   readonly store = createStore<SecretDmState>(NO_MESSAGES);
   account: Account | null = null;
-  private readonly loaded = new Map<string, LoadedRow>();
+  readonly windows: HistoryWindows<SecretDmRow>;
   private readonly askedAt = new Map<string, number>();
 
   constructor(
     readonly sync: SyncCore,
     readonly identity: SecretSyncController,
-  ) {}
+  ) {
+    this.windows = new HistoryWindows({
+      signal: { changed: () => this.showWindows() },
+      clock: sync.clock,
+      ask: (names, page) => {
+        this.setThread(names.withUserId!, { loading: true });
+        sync.send({ type: 'dm-history-req', secret: true, ...names, ...page });
+      },
+    });
+  }
 
   get state(): SecretDmState {
     return this.store.get();
@@ -64,7 +74,7 @@ export class MessageCore {
 
   reset(): void {
     this.account = null;
-    this.loaded.clear();
+    this.windows.keep(() => false);
     this.askedAt.clear();
     this.store.reset();
   }
@@ -76,21 +86,25 @@ export class MessageCore {
   }
 
   setThread(peerId: string, fields: Partial<SecretThread>): void {
-    if (fields.messages) {
-      for (const { id } of this.thread(peerId).messages) {
-        if (this.find(id)?.peerId === peerId) this.loaded.delete(id);
-      }
-      for (const row of fields.messages) this.loaded.set(row.id, { peerId, row });
-    }
-    this.change(peerId, fields);
+    const held = this.thread(peerId);
+    const next = patched(held, fields);
+    if (next !== held) this.set({ byPeer: withKey(this.state.byPeer, peerId, next) });
   }
 
-  private change(peerId: string, fields: Partial<SecretThread>): void {
-    this.set({ byPeer: withKey(this.state.byPeer, peerId, { ...this.thread(peerId), ...fields }) });
+  /** Puts what is loaded into the threads that screens read. */
+  private showWindows(): void {
+    for (const peerId of this.windows.keys()) {
+      const { all: messages, hasMore = true } = this.windows.at(peerId);
+      this.setThread(peerId, { messages, hasMore });
+    }
   }
 
   find(id: string): LoadedRow | null {
-    return this.loaded.get(id) ?? null;
+    for (const peerId of this.windows.keys()) {
+      const row = this.windows.at(peerId).now.findLast((one) => one.id === id);
+      if (row) return { peerId, row };
+    }
+    return null;
   }
 
   patchRow(id: string, change: (row: SecretDmRow) => SecretDmRow): void {
@@ -99,32 +113,27 @@ export class MessageCore {
 
   /** Rebuilds each thread only once, however many of its rows change. */
   patchRows(ids: Iterable<string>, change: (row: SecretDmRow) => SecretDmRow): void {
-    const peers = new Set<string>();
-    for (const id of ids) {
-      const found = this.loaded.get(id);
-      const row = found && change(found.row);
-      if (!row || row === found.row) continue;
-      peers.add(found.peerId);
-      this.loaded.set(id, { ...found, row });
-    }
-    for (const peerId of peers) {
-      // The server may use one id in two threads.
-      const now = (row: SecretDmRow) => (this.find(row.id)?.peerId === peerId ? this.find(row.id)!.row : row);
-      this.change(peerId, { messages: this.thread(peerId).messages.map(now) });
+    const due = new Set(ids);
+    for (const peerId of this.windows.keys()) {
+      const { now } = this.windows.at(peerId);
+      const next = now.map((row) => (due.has(row.id) ? change(row) : row));
+      if (next.some((row, at) => row !== now[at])) this.windows.set(peerId, next);
     }
   }
 
-  upsertRow(peerId: string, row: SecretDmRow): void {
-    const others = this.thread(peerId).messages.filter(({ id }) => id !== row.id);
-    this.loaded.set(row.id, { peerId, row });
-    this.change(peerId, { messages: sortRows([...others, row]) });
+  tidy(peerId: string): void {
+    this.windows.set(peerId, tidyRows(this.windows.at(peerId).now));
   }
 
   removeRow(id: string): void {
-    const peerId = this.find(id)?.peerId;
+    const peerId = this.windows.keyOf(id);
     if (peerId === undefined) return;
-    this.loaded.delete(id);
-    this.change(peerId, { messages: this.thread(peerId).messages.filter((row) => row.id !== id) });
+    const left = this.windows.at(peerId).now.filter((row) => row.id !== id);
+    this.windows.set(peerId, left);
+  }
+
+  requestNewest(peerId: string): void {
+    this.windows.request(peerId, { withUserId: peerId });
   }
 
   /** Resolves once the requested messages have been loaded and opened, or after a short timeout. */

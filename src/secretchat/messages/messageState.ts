@@ -150,6 +150,13 @@ export const closedRow = (state: ClosedRowView['state'], { red } = { red: false 
 });
 
 const byTime = (a: SecretDmRow, b: SecretDmRow): number => a.ts - b.ts || (a.id < b.id ? -1 : 1);
-/** Returns the very same list if it is in order already. */
-export const sortRows = (rows: readonly SecretDmRow[]): readonly SecretDmRow[] =>
-  rows.every((row, at) => at === 0 || byTime(rows[at - 1]!, row) < 0) ? rows : [...rows].sort(byTime);
+
+/**
+ * Each message once, and those of one time in the order of their ids, whatever the server says: if it lies and names one
+ * several times, the last place counts. Gives the very same list if that is so already.
+ */
+export function tidyRows(rows: readonly SecretDmRow[]): readonly SecretDmRow[] {
+  const last = new Map(rows.map(({ id }, at) => [id, at]));
+  const each = last.size < rows.length ? rows.filter(({ id }, at) => last.get(id) === at) : rows;
+  return each.every((row, at) => at === 0 || byTime(each[at - 1]!, row) < 0) ? each : [...each].sort(byTime);
+}

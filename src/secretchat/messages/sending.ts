@@ -44,7 +44,6 @@ export class Sending {
     private readonly core: MessageCore,
     private readonly consent: ForwardingConsent,
     private readonly onChange: () => void,
-    private readonly requestNewest: (peerId: string) => void,
   ) {}
 
   reset(): void {
@@ -232,18 +231,23 @@ export class Sending {
   private async search(peerId: string): Promise<void> {
     const { clock, login } = this.core.sync;
     this.searched.set(peerId, false);
-    if (!this.core.thread(peerId).loading) this.requestNewest(peerId);
+    this.core.requestNewest(peerId);
     await pause(clock, SEND_SEARCH_TIMEOUT_MS);
     if (this.core.sync.login === login) this.readBackTo(peerId, 0);
   }
 
-  /** Ends the search in a thread that is loaded back to `ts`; true if older messages are needed for it. */
-  readBackTo(peerId: string, ts: number): boolean {
-    if (this.searched.get(peerId) !== false) return false;
-    if (this.core.state.pending.some((one) => one.peerId === peerId && one.sent && one.at < ts)) return true;
+  /** How far back the thread has to be read for lost messages; infinity when nothing is looked for there. */
+  searchedSince(peerId: string): number {
+    if (this.searched.get(peerId) !== false) return Number.POSITIVE_INFINITY;
+    const lost = this.core.state.pending.filter((one) => one.peerId === peerId && one.sent);
+    return Math.min(...lost.map(({ at }) => at));
+  }
+
+  /** Ends the search in a thread that was read back to `ts`, unless older messages are needed for it. */
+  readBackTo(peerId: string, ts: number): void {
+    if (this.searched.get(peerId) !== false || ts > this.searchedSince(peerId)) return;
     this.searched.set(peerId, true);
     this.flush();
-    return false;
   }
 
   private handOver(send: SecretPendingSend, frame: SecretSendFrame): void {

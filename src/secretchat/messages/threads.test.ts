@@ -92,6 +92,23 @@ test('a page that the server read before a deletion and an edit undoes neither',
   expect(ben.reads(ada.id)).toEqual(['new']);
 });
 
+test('what was deleted or edited while a phone was offline is so there, too, also further up', async () => {
+  pageSizesIn(people.world).messages = 2;
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  const texts = Array.from({ length: 7 }, (_, at) => `message ${at}`);
+  for (const text of texts) void ada.chats.sending.send(ben.id, text);
+  await people.until('Ben reads them', () => ben.reads(ada.id).join() === texts.join());
+  ben.chats.threads.open(ada.id);
+  await people.clock.advance(1000);
+  ben.cut();
+  const [first, second] = ada.chats.state.byPeer.get(ben.id)!.messages;
+  ada.chats.remove(first!.id);
+  await ada.chats.editing.edit(ben.id, second!.id, 'edited');
+  await people.until('it is stored', () => ada.reads(ben.id)[0] === 'edited');
+  ben.connect();
+  await people.until('Ben sees it', () => ben.reads(ada.id).join() === ['edited', ...texts.slice(2)].join());
+});
+
 test('a reader stays in old messages when the phone reconnects', async () => {
   pageSizesIn(people.world).messages = 4;
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];

@@ -2,7 +2,6 @@
 
 import { UnreadCounts } from '../../gateway/chats/unreadCounts';
 import type { Cancel } from '../../platform/clock';
-import { mergeHistoryPage, pageReachesBackTo, pushResyncCut } from '../../vocabulary/chat/history';
 import { applyReaction } from '../../vocabulary/chat/messages';
 import { TYPING_AUTOCLEAR_MS } from '../../vocabulary/chat/timing';
 import type { MessageFrames } from '../frames';
@@ -10,7 +9,7 @@ import type { LookedAt } from '../lookedAt';
 import { certifiedView } from '../sync/syncState';
 import type { Editing } from './editing';
 import type { MessageCore } from './messageCore';
-import { isShut, readEnvelope, type SecretDmRow, type SecretThreadSummary, sortRows } from './messageState';
+import { isShut, readEnvelope, type SecretDmRow, type SecretThreadSummary } from './messageState';
 import { headerOf, type Opening } from './opening';
 import type { Sending } from './sending';
 
@@ -29,23 +28,15 @@ interface ThreadParts {
 const isCounted = (row: Pick<SecretDmRow, 'fromUserId' | 'envelope'>, peerId: string): boolean =>
   row.fromUserId === peerId && (row.envelope ? headerOf(row.envelope.header)?.kind : undefined) !== 'control';
 
-/** A server that lies may name a message several times, as if it had been written again: the last place counts. */
-function eachOnce(rows: readonly SecretDmRow[]): readonly SecretDmRow[] {
-  const last = new Map(rows.map(({ id }, at) => [id, at]));
-  return last.size < rows.length ? rows.filter(({ id }, at) => last.get(id) === at) : rows;
-}
-
 export class SecretThreads {
   /** The thread on the screen; others are requested when they are opened. */
   private openPeer: string | null = null;
   private readonly counts: UnreadCounts;
-  private readonly cuts = new Map<string, readonly number[]>();
   private readonly typingTimers = new Map<string, Cancel>();
   /**
    * Last activity of each thread when the server last listed it. Messages up to then are in its unread count already.
    */
   private readonly listedAt = new Map<string, number>();
-  private readonly live = new Set<string>();
   /** Ids of deleted messages: a page that the server read before may still bring them. */
   private readonly gone = new Set<string>();
   /**
@@ -53,8 +44,6 @@ export class SecretThreads {
    */
   private isListed = false;
   private isBack = false;
-  /** Requests for older messages that have no response yet: by friend, the time that the page lies before. */
-  private readonly olderAsked = new Map<string, number>();
 
   constructor(
     private readonly core: MessageCore,
@@ -71,8 +60,7 @@ export class SecretThreads {
     this.isListed = false;
     this.isBack = false;
     for (const stop of this.typingTimers.values()) stop();
-    for (const held of [this.cuts, this.typingTimers, this.listedAt, this.live, this.gone, this.olderAsked])
-      held.clear();
+    for (const held of [this.typingTimers, this.listedAt, this.gone]) held.clear();
     this.counts.keep(() => false);
   }
 
@@ -131,9 +119,10 @@ export class SecretThreads {
     const isNew = !core.find(id);
     if (isNew) {
       parts.opening.cameLive(id);
-      this.live.add(id);
+      core.windows.add(peerId, { withUserId: peerId }, parts.opening.rowFor(row), this.lastTsOf(peerId));
+      core.tidy(peerId);
+      if (peerId !== this.openPeer) core.windows.shorten(peerId);
     }
-    core.upsertRow(peerId, parts.opening.rowFor(row));
     const isNews =
       isNew &&
       isCounted(row, peerId) &&
@@ -144,52 +133,32 @@ export class SecretThreads {
   }
 
   private bump(peerId: string, ts: number): void {
-    const { threads } = this.core.state;
-    const { lastActivityTs = 0 } = threads.find(({ id }) => id === peerId) ?? {};
-    const bumped = { id: peerId, lastActivityTs: Math.max(lastActivityTs, ts) };
-    this.list([bumped, ...threads.filter(({ id }) => id !== peerId)]);
+    const bumped = { id: peerId, lastActivityTs: Math.max(this.lastTsOf(peerId), ts) };
+    this.list([bumped, ...this.core.state.threads.filter(({ id }) => id !== peerId)]);
+  }
+
+  private lastTsOf(peerId: string): number {
+    return this.core.state.threads.find(({ id }) => id === peerId)?.lastActivityTs ?? 0;
   }
 
   page(frame: MessageFrames['dm-history']): void {
     const { core, parts } = this;
-    const { withUserId: peerId, before, aroundId, hasMore = false, readUpTo, readAt } = frame;
-    // The thread was loaded anew since this page was requested, and may begin later now: the page would leave a hole.
-    if (before !== undefined && this.olderAsked.get(peerId) !== before) return;
-    const rows = frame.messages
+    const { windows } = core;
+    const { withUserId: peerId, before, readUpTo = null, readAt = null } = frame;
+    const messages = frame.messages
       .map((message) => this.rowOf(message as MessageFrames['dm']['message'], peerId))
       // Drops rows that belong to somebody else's thread.
-      .filter(({ fromUserId, toUserId }) => [fromUserId, toUserId].includes(peerId))
+      .filter(({ id, fromUserId, toUserId }) => [fromUserId, toUserId].includes(peerId) && !this.gone.has(id))
       .map((row) => parts.opening.rowFor(row));
-    const held = core.thread(peerId);
-    const merged = mergeHistoryPage(
-      {
-        messages: held.messages,
-        hasMore: held.hasMore,
-        cuts: this.cuts.get(peerId) ?? [],
-        isNews: ({ id }) => this.live.has(id),
-      },
-      {
-        messages: rows.filter(({ id }) => !this.gone.has(id)),
-        hasMore,
-        ...(before !== undefined && { before }),
-        ...(aroundId !== undefined && { aroundId }),
-      },
-    );
-    const isNewest = before === undefined && aroundId === undefined;
-    if (isNewest) this.cuts.delete(peerId);
-    core.setThread(peerId, {
-      messages: sortRows(eachOnce(merged.messages)),
-      hasMore: merged.hasMore,
-      loading: false,
-      ...(isNewest && { readUpTo: readUpTo ?? null, readAt: readAt ?? null }),
-    });
-    parts.opening.open(peerId, rows.map(({ id }) => id).reverse());
-    parts.sending.stored(rows.map(({ envelope }) => envelope?.header));
-    const start = pageReachesBackTo(merged);
-    const isFurther = start < (before ?? Number.POSITIVE_INFINITY);
-    const isSought = !this.cuts.has(peerId) && parts.sending.readBackTo(peerId, start) && isFurther;
-    // If the connection broke before the older messages came, the reader still waits for them.
-    if ((this.olderAsked.delete(peerId) && isNewest) || isSought) this.loadOlder(peerId);
+    parts.sending.stored(messages.map(({ envelope }) => envelope?.header));
+    const page = { ...frame, messages };
+    const readBackTo = windows.readBackBy(peerId, page);
+    if (windows.takePage(peerId, page)) core.tidy(peerId);
+    core.setThread(peerId, { loading: false, ...(before === undefined && { readUpTo, readAt }) });
+    parts.opening.open(peerId, messages.map(({ id }) => id).reverse());
+    if (readBackTo === undefined) return;
+    parts.sending.readBackTo(peerId, readBackTo);
+    windows.readOn(peerId, page, parts.sending.searchedSince(peerId), peerId === this.openPeer);
   }
 
   edited(messageId: string, editedAt: number, sealed: unknown): void {
@@ -258,10 +227,8 @@ export class SecretThreads {
     const me = core.account?.userId;
     const isDelivered = (row: SecretDmRow) =>
       row.fromUserId === me && row.deliveredAt === undefined && row.ts <= upToTs;
-    if (!thread.messages.some(isDelivered)) return;
-    core.setThread(byUserId, {
-      messages: thread.messages.map((row) => (isDelivered(row) ? { ...row, deliveredAt: upToTs } : row)),
-    });
+    const delivered = thread.messages.filter(isDelivered).map(({ id }) => id);
+    core.patchRows(delivered, (row) => ({ ...row, deliveredAt: upToTs }));
   }
 
   readElsewhere(frame: MessageFrames['read-elsewhere']): void {
@@ -274,13 +241,8 @@ export class SecretThreads {
     void this.parts.lookedAt.load().then(() => this.leaveOutLookedAt());
     this.counts.onConnected();
     this.isBack = this.isListed;
-    this.live.clear();
-    for (const [peerId, { messages, loading }] of this.core.state.byPeer) {
-      if (loading) this.core.setThread(peerId, { loading: false });
-      const { cuts, left } = pushResyncCut(this.cuts.get(peerId) ?? [], messages);
-      this.cuts.set(peerId, cuts);
-      if (left !== messages) this.core.setThread(peerId, { messages: left, hasMore: true });
-    }
+    for (const peerId of this.core.state.byPeer.keys()) this.core.setThread(peerId, { loading: false });
+    this.core.windows.onConnected(false);
   }
 
   // Actions of the person.
@@ -290,7 +252,7 @@ export class SecretThreads {
     this.openPeer = peerId;
     if (!core.account || !core.state.enabled) return;
     if (!core.isChainFresh(peerId)) void core.fetchChain(peerId);
-    this.requestNewest(peerId);
+    core.requestNewest(peerId);
   }
 
   close(peerId: string): void {
@@ -302,19 +264,8 @@ export class SecretThreads {
     if (this.openPeer !== null) this.open(this.openPeer);
   }
 
-  requestNewest(peerId: string): void {
-    this.core.setThread(peerId, { loading: true });
-    this.core.sync.send({ type: 'dm-history-req', secret: true, withUserId: peerId });
-  }
-
   loadOlder(peerId: string): void {
-    const { messages, loading, hasMore } = this.core.thread(peerId);
-    const [oldest] = messages;
-    if (!oldest || loading || !hasMore) return;
-    this.core.setThread(peerId, { loading: true });
-    const { ts: before, id: beforeId } = oldest;
-    this.olderAsked.set(peerId, before);
-    this.core.sync.send({ type: 'dm-history-req', secret: true, withUserId: peerId, before, beforeId });
+    this.core.windows.loadOlder(peerId, { withUserId: peerId });
   }
 
   /**
