@@ -180,6 +180,7 @@ export class SecretDmController implements Readable<SecretDmState> {
     this.known = known;
     if (claimed && !this.wasClaimed) {
       core.forgetChains();
+      this.threads.loadMissed();
       this.threads.openAgain();
     }
     this.wasClaimed = claimed;

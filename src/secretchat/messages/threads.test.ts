@@ -109,6 +109,27 @@ test('what was deleted or edited while a phone was offline is so there, too, als
   await people.until('Ben sees it', () => ben.reads(ada.id).join() === ['edited', ...texts.slice(2)].join());
 });
 
+test('a closed thread learns what was written and deleted offline, and what of it is unread', async () => {
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  const write = async (text: string) => {
+    void ada.chats.sending.send(ben.id, text);
+    await people.until('it is sent', () => ada.reads(ben.id).at(-1) === text);
+  };
+  await write('read offline');
+  await people.until('Ben hears', () => ben.news.length === 1);
+  ben.cut();
+  ben.chats.threads.markRead(ada.id, people.clock.now());
+  await write('missed');
+  ben.connect();
+  await people.until('he has it', () => ben.reads(ada.id).join() === 'read offline,missed');
+  expect(ben.chats.state.threads).toMatchObject([{ unread: 1 }]);
+  ben.cut();
+  ada.chats.remove(ada.chats.state.byPeer.get(ben.id)!.messages[1]!.id);
+  await people.until('it is deleted', () => ada.reads(ben.id).length === 1);
+  ben.connect();
+  await people.until('it is gone', () => ben.reads(ada.id).join() === 'read offline');
+});
+
 test('a reader stays in old messages when the phone reconnects', async () => {
   pageSizesIn(people.world).messages = 4;
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];

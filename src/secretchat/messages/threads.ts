@@ -158,7 +158,17 @@ export class SecretThreads {
     parts.opening.open(peerId, messages.map(({ id }) => id).reverse());
     if (readBackTo === undefined) return;
     parts.sending.readBackTo(peerId, readBackTo);
+    this.countFromMark(peerId);
     windows.readOn(peerId, page, parts.sending.searchedSince(peerId), peerId === this.openPeer);
+  }
+
+  /** Lowers the unread count to what was written since the person last read here, if all of that is loaded. */
+  private countFromMark(peerId: string): void {
+    const readUpTo = this.counts.markOfUnread(peerId);
+    if (readUpTo === undefined) return;
+    const newer = this.core.windows.at(peerId).loadedSince(readUpTo);
+    const left = newer?.filter((row) => row.ts > readUpTo && isCounted(row, peerId));
+    this.counts.lower(peerId, left?.length, undefined);
   }
 
   edited(messageId: string, editedAt: number, sealed: unknown): void {
@@ -191,7 +201,7 @@ export class SecretThreads {
     const theirs = this.core.thread(peerId).messages.filter((row) => isCounted(row, peerId));
     const gone = theirs.slice(-unread).find(({ id }) => id === messageId);
     if (!gone) return;
-    this.counts.lower(peerId, unread - 1, 0);
+    this.counts.lower(peerId, unread - 1, undefined);
     if (unread === 1) this.parts.onReadElsewhere(peerId, gone.ts);
   }
 
@@ -243,6 +253,14 @@ export class SecretThreads {
     this.isBack = this.isListed;
     for (const peerId of this.core.state.byPeer.keys()) this.core.setThread(peerId, { loading: false });
     this.core.windows.onConnected(false);
+  }
+
+  /** Loads what closed threads lack since the connection broke, or still hold though it was deleted. */
+  loadMissed(): void {
+    for (const { id, lastActivityTs } of this.core.state.threads) {
+      const { newest } = this.core.windows.at(id);
+      if (id !== this.openPeer && newest && newest.ts !== lastActivityTs) this.core.requestNewest(id);
+    }
   }
 
   // Actions of the person.
