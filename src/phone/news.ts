@@ -35,7 +35,7 @@ export type SubsystemAlerts = Pick<
   MessageAlertCallbacks,
   'onTimeNotice' | 'onSecretMessage' | 'onMediaKeyNotice' | 'onMissedCall'
 > &
-  Required<Pick<GatewaySyncOptions, 'hearsOfMissed'>>;
+  Required<Pick<GatewaySyncOptions, 'hearsOfMissed' | 'onSendFailed'>>;
 
 /** The first two are answered in `phone.ts`; of the others the person isn't told. */
 type Untold = 'onEventRoom' | 'endUploads' | 'onFriendOnline' | 'onGroupCreated';

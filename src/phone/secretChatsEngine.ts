@@ -18,7 +18,7 @@ import { createSecretHomes } from './secretHomes';
 
 export interface SecretChatsParts {
   readonly session: Pick<Session, 'get'>;
-  readonly alerts: Pick<SubsystemAlerts, 'onSecretMessage' | 'hearsOfMissed'>;
+  readonly alerts: Pick<SubsystemAlerts, 'onSecretMessage' | 'hearsOfMissed' | 'onSendFailed'>;
   readonly limitsLines: LimitsLines;
   readonly lookedAt: LookedAt;
   readonly outbox: Pick<OutboxFiles, 'openPersistedSecretOutbox' | 'savePersistedSecretOutbox'>;
@@ -60,6 +60,7 @@ export function createSecretChatsEngine(gateway: Gateway, parts: SecretChatsPart
     onMissed(peerId, sentAt) {
       if (alerts.hearsOfMissed()) tell(peerId, sentAt, {});
     },
+    onSendFailed: (reason) => alerts.onSendFailed(reason),
     onReadElsewhere: (peerId) => void cancelMessageNotification(sdmTag(peerId)),
   });
 }

@@ -144,6 +144,8 @@ test('what was read without a connection stays read, and the friend hears of it'
 
 test('a message that breaks the connection each time is left to the person', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  const told: string[] = [];
+  ada.hosts.onSendFailed = (reason) => void told.push(reason);
   ada.cut();
   void ada.chats.sending.send(ben.id, 'hello');
   for (let time = 0; time < 8; time++) {
@@ -153,6 +155,7 @@ test('a message that breaks the connection each time is left to the person', asy
   }
   expect(ada.wire.filter(({ type }) => type === 'secret-dm-send')).toHaveLength(5);
   expect(ada.chats.state.pending).toMatchObject([{ state: 'failed', reason: 'timeout' }]);
+  expect(told).toEqual(['timeout']);
   ada.cutAt('');
   ada.chats.sending.retry(ada.chats.state.pending[0]!.clientNonce);
   await allRead(['hello'], [ben, ada.id]);

@@ -3,6 +3,7 @@ import { pinUsable } from '../../e2e/roster/pin';
 import type { RosterPin } from '../../e2e/roster/rosterTypes';
 import { batch } from '../../state/signal';
 import type { Readable } from '../../state/store';
+import type { SendFailureReason } from '../../vocabulary/chat/sendFailures';
 import type { LimitsLines } from '../limitsLines';
 import type { LookedAt } from '../lookedAt';
 import type { SecretSyncController } from '../sync/controller';
@@ -34,6 +35,8 @@ export interface SecretDmHosts {
   onReadElsewhere(peerId: string, upToTs: number): void;
   /** A friend has written while the connection was down. */
   onMissed?(peerId: string, sentAt: number): void;
+  /** A text has failed, and its chat, which shows this, isn't open. */
+  onSendFailed?(reason: SendFailureReason): void;
 }
 
 export class SecretDmController implements Readable<SecretDmState> {
@@ -72,7 +75,9 @@ export class SecretDmController implements Readable<SecretDmState> {
       opened: (peerId, row, view) => this.opened(peerId, row, view),
       waits: (peerId, row) => this.hosts.onIncoming(peerId, row),
     });
-    this.sending = new Sending(core, this.consent, save);
+    this.sending = new Sending(core, this.consent, save, (peerId, reason) => {
+      if (!this.threads.isOpen(peerId)) hosts.onSendFailed?.(reason);
+    });
     this.editing = new Editing(core, save);
     this.outbox = new Outbox(core, hosts.outbox, this.sending, this.editing);
     this.backfill = new Backfill(core, this.ciphertexts);

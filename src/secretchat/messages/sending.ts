@@ -44,6 +44,7 @@ export class Sending {
     private readonly core: MessageCore,
     private readonly consent: ForwardingConsent,
     private readonly onChange: () => void,
+    private readonly onFailed: (peerId: string, reason: SendFailureReason) => void,
   ) {}
 
   reset(): void {
@@ -167,6 +168,7 @@ export class Sending {
     if (send.text !== '') {
       const { sent: _sent, ...unsent } = send;
       this.replace(clientNonce, { ...unsent, state: 'failed', reason });
+      this.onFailed(send.peerId, reason);
       return;
     }
     // A failed change of the consent is not shown anywhere, so the switch goes back.

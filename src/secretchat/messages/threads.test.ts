@@ -340,6 +340,8 @@ test('what the server refuses as outdated is sealed again, and left to the perso
       if (times > 1) refuse(times - 1);
       return { type: 'dm-rejected', toUserId, clientNonce, reason: 'secret-stale' };
     });
+  const told: string[] = [];
+  ada.hosts.onSendFailed = (reason) => void told.push(reason);
   threads.open(ben.id);
   await people.until('Ben’s devices are known', () => ada.chats.sendBlock(ben.id) === null);
   refuse(1);
@@ -353,6 +355,7 @@ test('what the server refuses as outdated is sealed again, and left to the perso
   for (const text of ['two', 'three']) void sending.send(ben.id, text);
   const failed = () => ada.chats.state.pending.filter(({ reason }) => reason === 'secret-stale');
   await people.until('neither waits for ever', () => failed().length === 2);
+  expect(told).toEqual([]);
   for (const { clientNonce } of failed()) sending.retry(clientNonce);
   await people.until('they can be sent again', () => ben.news.length === 3);
 

@@ -273,6 +273,10 @@ export class SecretThreads {
     core.requestNewest(peerId);
   }
 
+  isOpen(peerId: string): boolean {
+    return this.openPeer === peerId;
+  }
+
   close(peerId: string): void {
     if (this.openPeer === peerId) this.openPeer = null;
   }
