@@ -292,7 +292,10 @@ test('a message whose echo was lost is found again, also if it was edited or its
   expect(ben.heard.filter(({ type }) => type === 'dm')).toHaveLength(3);
 });
 
-test('a message whose echo was lost goes out only once, also if its writer scrolls up as the phone reconnects', async () => {
+test.each<readonly [string, (ada: Phone, peerId: string, messageId: string) => void]>([
+  ['its writer scrolls up', (ada, peerId) => ada.chats.threads.loadOlder(peerId)],
+  ['it is deleted on another device', (ada, _, messageId) => ada.hear({ type: 'dm-deleted', messageId })],
+])('a message whose echo was lost goes out once, also if %s as the phone reconnects', async (_, act) => {
   pageSizesIn(people.world).messages = 2;
   const [before, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   for (const text of ['one', 'two', 'three']) await people.outcome(before.chats.sending.send(ben.id, text));
@@ -308,7 +311,7 @@ test('a message whose echo was lost goes out only once, also if its writer scrol
   people.lies.holdBack('dm-history');
   ada.connect();
   await people.clock.advance(30);
-  ada.chats.threads.loadOlder(ben.id);
+  act(ada, ben.id, ben.chats.state.byPeer.get(ada.id)!.messages.at(-1)!.id);
   await people.clock.advance(1000);
   people.lies.behave();
   people.lies.release();

@@ -145,12 +145,12 @@ export class SecretThreads {
     const { core, parts } = this;
     const { windows } = core;
     const { withUserId: peerId, before, readUpTo = null, readAt = null } = frame;
-    const messages = frame.messages
+    const rows = frame.messages
       .map((message) => this.rowOf(message as MessageFrames['dm']['message'], peerId))
       // Drops rows that belong to somebody else's thread.
-      .filter(({ id, fromUserId, toUserId }) => [fromUserId, toUserId].includes(peerId) && !this.gone.has(id))
-      .map((row) => parts.opening.rowFor(row));
-    parts.sending.stored(messages.map(({ envelope }) => envelope?.header));
+      .filter(({ fromUserId, toUserId }) => [fromUserId, toUserId].includes(peerId));
+    parts.sending.stored(rows.map(({ envelope }) => envelope?.header));
+    const messages = rows.filter(({ id }) => !this.gone.has(id)).map((row) => parts.opening.rowFor(row));
     const page = { ...frame, messages };
     const readBackTo = windows.readBackBy(peerId, page);
     if (windows.takePage(peerId, page)) core.tidy(peerId);
