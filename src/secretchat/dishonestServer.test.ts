@@ -164,6 +164,67 @@ test('a message that the server names several times stands there once, and hides
   expect(await readAll()).toEqual(['Please pay 100', 'Thanks']);
 });
 
+test('what one friend wrote never shows as written by another, whatever ids the server gives', async () => {
+  const people = createPeople();
+  const ben = await people.settled('Ben');
+  const friends = [await people.settled('Ada'), await people.settled('Cem')];
+  for (const { chats, account } of friends) {
+    void chats.sending.send(ben.id, `from ${account.displayName}`);
+    await people.until('Ben hears', () => ben.news.includes(`from ${account.displayName}`));
+  }
+  const [first, second] = ben.heard.flatMap(({ type, message }) => (type === 'dm' ? [message as Frame] : []));
+  const { id, envelope } = first!;
+  const page = { type: 'dm-history', secret: true, withUserId: friends[1]!.id, hasMore: false };
+  ben.hear({ ...page, messages: [{ ...second, id }] });
+  ben.hear({ type: 'dm-edited', messageId: id, envelope, editedAt: people.clock.now() });
+  await people.clock.advance(1000);
+  expect(friends.map((friend) => ben.reads(friend.id))).toEqual([['from Ada'], ['[wrong-thread]']]);
+});
+
+test('a message with the id of one in another thread is shown, and so are its edits', async () => {
+  const people = createPeople();
+  const ben = await people.settled('Ben');
+  const friends = [await people.settled('Ada'), await people.settled('Cem')];
+  const reads = () => friends.map((friend) => ben.reads(friend.id));
+  // A server that was set back gives ids again.
+  people.lies.lie('dm', ({ message, ...frame }) => [
+    { ...frame, message: { ...(message as Frame), id: 'again' } },
+  ]);
+  for (const { chats, account } of friends) {
+    void chats.sending.send(ben.id, `from ${account.displayName}`);
+    await people.until('Ben hears', () => ben.news.includes(`from ${account.displayName}`));
+  }
+  expect(reads()).toEqual([['from Ada'], ['from Cem']]);
+  for (const { type, message } of [...ben.heard]) {
+    if (type !== 'dm') continue;
+    const { envelope } = message as Frame;
+    ben.hear({ type: 'dm-edited', messageId: 'again', envelope, editedAt: people.clock.now() });
+    await people.clock.advance(1000);
+    expect(reads()).toEqual([['from Ada'], ['from Cem']]);
+  }
+});
+
+test('a message that the server also names in another friend’s thread can be read in its own', async () => {
+  const people = createPeople();
+  const [ada, ben, cat] = [
+    await people.settled('Ada'),
+    await people.settled('Ben'),
+    await people.settled('Cat'),
+  ];
+  ada.cut();
+  void ben.chats.sending.send(ada.id, 'one');
+  await people.until('it is sent', () => ben.reads(ada.id).join() === 'one');
+  const [row] = ben.chats.state.byPeer.get(ada.id)!.messages;
+  people.lies.mixIn([{ ...row, fromUserId: cat.id }]);
+  ada.connect();
+  ada.chats.threads.open(cat.id);
+  await people.until('it stands there, too', () => ada.reads(cat.id).length === 1);
+  people.lies.behave();
+  ada.chats.threads.open(ben.id);
+  await people.until('it is read', () => ada.reads(ben.id).join() === 'one');
+  expect(ada.reads(cat.id)).not.toContain('one');
+});
+
 test('made-up keys are told apart from those that came and went before anybody saw them', async () => {
   const people = createPeople();
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];

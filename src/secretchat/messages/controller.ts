@@ -251,7 +251,7 @@ export class SecretDmController implements Readable<SecretDmState> {
       uuid: view.uuid,
       warned,
     });
-    if (!this.opening.takeNews(row.id) || mine || view.kind === 'control') return;
+    if (!this.opening.takeNews(peerId, row.id) || mine || view.kind === 'control') return;
     const isPlain = view.kind === 'send' && !warned;
     this.hosts.onIncoming(peerId, isPlain ? row : { ...row, body: '' });
   }

@@ -77,10 +77,9 @@ export class Editing {
 
   async edit(peerId: string, messageId: string, text: string): Promise<SendCode | null> {
     const { core } = this;
-    const found = core.find(messageId);
-    const view = found?.row.secretRow;
-    const isOwn = found?.peerId === peerId && found.row.fromUserId === core.account?.userId;
-    if (!isOwn || view?.state !== 'ok' || !text.trim()) return 'failed';
+    const row = core.find(peerId, messageId);
+    const view = row?.secretRow;
+    if (row?.fromUserId !== core.account?.userId || view?.state !== 'ok' || !text.trim()) return 'failed';
     const block = sendBlock(core, peerId);
     if (block && block !== 'not-claimed') return block;
     const { uuid, replyTo, forwardedFrom } = view;

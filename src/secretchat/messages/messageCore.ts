@@ -26,12 +26,6 @@ export interface Account {
   readonly userId: string;
 }
 
-/** A row, and the friend in whose thread it is. */
-interface LoadedRow {
-  readonly peerId: string;
-  readonly row: SecretDmRow;
-}
-
 export class MessageCore {
   readonly store = createStore<SecretDmState>(NO_MESSAGES);
   account: Account | null = null;
@@ -99,35 +93,27 @@ export class MessageCore {
     }
   }
 
-  find(id: string): LoadedRow | null {
-    for (const peerId of this.windows.keys()) {
-      const row = this.windows.at(peerId).now.findLast((one) => one.id === id);
-      if (row) return { peerId, row };
-    }
-    return null;
+  find(peerId: string, id: string): SecretDmRow | undefined {
+    return this.windows.at(peerId).now.findLast((row) => row.id === id);
   }
 
+  /** Changes the row in whichever thread it is, for frames that don't name the thread. */
   patchRow(id: string, change: (row: SecretDmRow) => SecretDmRow): void {
-    this.patchRows([id], change);
+    for (const peerId of this.windows.keys()) this.windows.change(peerId, id, change);
   }
 
-  /** Rebuilds each thread only once, however many of its rows change. */
-  patchRows(ids: Iterable<string>, change: (row: SecretDmRow) => SecretDmRow): void {
-    const due = new Set(ids);
-    for (const peerId of this.windows.keys()) {
-      const { now } = this.windows.at(peerId);
-      const next = now.map((row) => (due.has(row.id) ? change(row) : row));
-      if (next.some((row, at) => row !== now[at])) this.windows.set(peerId, next);
-    }
+  /** Rebuilds the thread only once, however many of its rows change. */
+  patchRows(peerId: string, change: (row: SecretDmRow) => SecretDmRow): void {
+    const { now } = this.windows.at(peerId);
+    const next = now.map(change);
+    if (next.some((row, at) => row !== now[at])) this.windows.set(peerId, next);
   }
 
   tidy(peerId: string): void {
     this.windows.set(peerId, tidyRows(this.windows.at(peerId).now));
   }
 
-  removeRow(id: string): void {
-    const peerId = this.windows.keyOf(id);
-    if (peerId === undefined) return;
+  removeRow(peerId: string, id: string): void {
     const left = this.windows.at(peerId).now.filter((row) => row.id !== id);
     this.windows.set(peerId, left);
   }

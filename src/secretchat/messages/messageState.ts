@@ -40,6 +40,12 @@ export interface SecretDmRow extends Omit<ChatMessage, 'envelope'> {
   readonly secretRow: SecretRowView;
 }
 
+/**
+ * What tells a row apart from all others. Its id alone doesn't: a server that lies, or that was set back and gives ids
+ * again, uses one in several threads.
+ */
+export const rowKey = (peerId: string, id: string): string => `${peerId} ${id}`;
+
 /** Whether opening was tried, and the message can't be read here for now. */
 export const isShut = ({ secretRow: { state } }: SecretDmRow): boolean =>
   !['ok', 'opening', 'stale'].includes(state);

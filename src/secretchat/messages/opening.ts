@@ -1,5 +1,5 @@
 // Turns sealed rows into text, one after another. An opened message stays as it is: no later response of the server
-// puts another text in its place or moves it to another row.
+// puts another text in its place, or shows it in another row as well.
 // A thread may hold a thousand rows, and screens go through all of them at each change. So results are published in
 // batches: the first fills a screen, the next ones are longer.
 
@@ -18,6 +18,7 @@ import {
   type DeliveredEnvelope,
   type OpenedRowView,
   type RowWarning,
+  rowKey,
   type SecretDmRow,
   type SecretRowView,
 } from './messageState';
@@ -38,6 +39,7 @@ interface OpenedVersion {
 
 /** The result of opening a row, and whether the row could be read for the first time. */
 interface Outcome {
+  readonly id: string;
   readonly peerId: string;
   readonly envelope: DeliveredEnvelope;
   readonly secretRow: SecretRowView;
@@ -86,7 +88,7 @@ class Books {
 export class Opening {
   private books = new Books();
   private queue = new OpeningQueue();
-  /** Results that have not been published yet, by row id. */
+  /** Results that have not been published yet, by `rowKey`. */
   private outcomes = new Map<string, Outcome>();
   private isRunning = false;
 
@@ -102,10 +104,11 @@ export class Opening {
     this.outcomes = new Map();
   }
 
-  cameLive(id: string): void {
+  cameLive(peerId: string, id: string): void {
+    const key = rowKey(peerId, id);
     // A device without any keys doesn't follow the account's identities, so it can't judge later what came now.
-    if (this.core.identity.state.vault?.kind !== 'none') this.books.live.add(id);
-    this.books.news.add(id);
+    if (this.core.identity.state.vault?.kind !== 'none') this.books.live.add(key);
+    this.books.news.add(key);
   }
 
   /** Opens rows; pass the newest first. Those that need something from the server are opened once it has come. */
@@ -145,12 +148,14 @@ export class Opening {
     this.outcomes = new Map();
     try {
       batch(() => {
-        core.patchRows(outcomes.keys(), (row) => {
-          const { envelope, body, secretRow } = outcomes.get(row.id)!;
-          return row.envelope === envelope ? { ...row, body, secretRow } : row;
-        });
-        for (const [id, { peerId, secretRow, isNew }] of outcomes) {
-          const row = isNew && core.find(id)?.row;
+        for (const peerId of new Set([...outcomes.values()].map((outcome) => outcome.peerId))) {
+          core.patchRows(peerId, (row) => {
+            const { envelope, body = '', secretRow } = outcomes.get(rowKey(peerId, row.id)) ?? {};
+            return secretRow && row.envelope === envelope ? { ...row, body, secretRow } : row;
+          });
+        }
+        for (const { id, peerId, secretRow, isNew } of outcomes.values()) {
+          const row = isNew && core.find(peerId, id);
           if (row && secretRow.state === 'ok' && row.secretRow === secretRow) {
             orNull(() => this.hooks.opened(peerId, row, secretRow));
           }
@@ -169,7 +174,7 @@ export class Opening {
     body = '',
     isNew = false,
   ): void {
-    this.outcomes.set(id, { peerId, envelope, secretRow, body, isNew });
+    this.outcomes.set(rowKey(peerId, id), { id, peerId, envelope, secretRow, body, isNew });
     void this.run();
   }
 
@@ -180,7 +185,7 @@ export class Opening {
     if (answer === 'later') return this.fetchLater(account, peerId, id);
     if (answer === 'gone') return this.show(id, peerId, envelope, closedRow('stale'));
     const { ctLen: _ctLen, ...rest } = envelope;
-    this.core.patchRow(id, (row) =>
+    this.core.windows.change(peerId, id, (row) =>
       row.envelope === envelope ? { ...row, envelope: { ...rest, ct: answer.ct } } : row,
     );
     this.open(peerId, [id]);
@@ -188,10 +193,11 @@ export class Opening {
 
   private fetchLater(account: Account, peerId: string, id: string): void {
     const { putOff } = this.books;
-    if (putOff.has(id)) return;
-    putOff.add(id);
+    const key = rowKey(peerId, id);
+    if (putOff.has(key)) return;
+    putOff.add(key);
     this.core.sync.clock.setTimer(ASK_AGAIN_MS, () => {
-      putOff.delete(id);
+      putOff.delete(key);
       if (this.core.account === account) this.open(peerId, [id]);
     });
   }
@@ -199,11 +205,11 @@ export class Opening {
   private async openOne({ id, peerId, fetched: wasFetched, anew }: DueRow): Promise<void> {
     const { core, books } = this;
     const { vault, account } = core;
-    if (this.outcomes.has(id)) this.tell();
-    const found = core.find(id);
-    const envelope = found?.row.envelope;
-    if (!account || !envelope || found.peerId !== peerId) return;
-    const { row } = found;
+    const name = rowKey(peerId, id);
+    if (this.outcomes.has(name)) this.tell();
+    const row = core.find(peerId, id);
+    const envelope = row?.envelope;
+    if (!account || !envelope) return;
     if (isLeftOut(envelope)) {
       if (row.secretRow.state !== 'ok') void this.fetchText(account, peerId, id, envelope);
       return;
@@ -211,7 +217,7 @@ export class Opening {
     const digest = envelopeDigest(envelope);
     const key = `${id} ${digest}`;
     const version = `${digest} ${rowTime(row)}`;
-    if (!anew && row.secretRow.state === 'ok' && books.shown.get(id) === version) return;
+    if (!anew && row.secretRow.state === 'ok' && books.shown.get(name) === version) return;
     const fetched = wasFetched || books.fetched.has(key);
     const { userId } = account;
     const [context, hk] = await Promise.all([
@@ -229,7 +235,7 @@ export class Opening {
       rowAt: rowTime(row),
       fetched,
       ownFetched: books.ownFetched.has(key),
-      rowIsNew: books.live.has(id),
+      rowIsNew: books.live.has(name),
       ...unwrapsOf(vault, userId, hk),
     });
     if (result.ok) wipe(result.ck);
@@ -242,7 +248,7 @@ export class Opening {
     const named = header && { uuid: header.uuid, editSeq: header.editSeq, kind: header.kind };
     this.show(id, peerId, envelope, { ...closedRow(reason, { red: isRedFailure(reason) }), ...named });
     const isMessage = row.fromUserId === peerId && header?.kind !== 'control';
-    if (reason === 'pending' && isMessage && this.takeNews(id)) this.hooks.waits(peerId, row);
+    if (reason === 'pending' && isMessage && this.takeNews(peerId, id)) this.hooks.waits(peerId, row);
     const isUnknown = reason === 'stale' || reason === 'unknown-device';
     if (isUnknown && core.isClaimed && !fetched && !books.asked.has(key)) {
       books.asked.add(key);
@@ -269,25 +275,29 @@ export class Opening {
     digest: string,
     version: string,
   ): void {
-    const { books } = this;
+    const { core, books } = this;
     const { id } = row;
+    const name = rowKey(peerId, id);
     const identity = identityOf(header);
     const off = Math.abs(rowTime(row) - header.sentAt);
     const other = books.rowOf.get(identity);
-    const isTaken = other !== undefined && other.id !== id && other.off <= off;
+    const isMoved = other !== undefined && other.id !== id;
     const isElsewhere =
       header.from.userId !== row.fromUserId ||
       header.to.userId !== row.toUserId ||
-      isTaken ||
-      (books.messageOf.get(id) ?? identity) !== identity;
+      (isMoved && other.off <= off) ||
+      (books.messageOf.get(name) ?? identity) !== identity;
     if (isElsewhere) {
       this.show(id, peerId, envelope, closedRow('wrong-thread', { red: true }));
       return;
     }
     // The server has shown this message in another row before, at a time further from the signed one.
-    if (other && other.id !== id) this.shut(other.id);
+    const earlier = isMoved ? core.find(peerId, other.id) : undefined;
+    if (earlier?.envelope) {
+      this.show(earlier.id, peerId, earlier.envelope, closedRow('wrong-thread', { red: true }));
+    }
     books.rowOf.set(identity, { id, off });
-    books.messageOf.set(id, identity);
+    books.messageOf.set(name, identity);
 
     const before = books.versions.get(versionKey(header));
     const isOther = before !== undefined && before.digest !== digest;
@@ -322,19 +332,13 @@ export class Opening {
     };
     books.shownSeq.set(identity, header.editSeq);
     books.versions.set(versionKey(header), { digest, view, text });
-    books.shown.set(id, version);
+    books.shown.set(name, version);
     this.show(id, peerId, envelope, view, text, true);
   }
 
-  private shut(id: string): void {
-    const { peerId, row } = this.core.find(id) ?? {};
-    if (peerId && row?.envelope)
-      this.show(id, peerId, row.envelope, closedRow('wrong-thread', { red: true }));
-  }
-
   /** Whether the row arrived live and has not been announced yet; true only once. */
-  takeNews(id: string): boolean {
-    return this.books.news.delete(id);
+  takeNews(peerId: string, id: string): boolean {
+    return this.books.news.delete(rowKey(peerId, id));
   }
 
   /** Acts on what a message says about the rosters that its sender saw. */
@@ -372,7 +376,9 @@ export class Opening {
 
   private reopen(isMeant: (row: SecretDmRow) => boolean, anew = false): void {
     for (const [peerId, { messages }] of this.core.state.byPeer) {
-      const ids = messages.filter((row) => !this.queue.has(row.id) && isMeant(row)).map(({ id }) => id);
+      const ids = messages
+        .filter((row) => !this.queue.has(peerId, row.id) && isMeant(row))
+        .map(({ id }) => id);
       if (ids.length === 0) continue;
       if (anew) this.openAnew(peerId, ids.reverse());
       else this.open(peerId, ids.reverse());
@@ -416,10 +422,10 @@ export class Opening {
   }
 
   /** The row for a message from the server. If it is the very same message as before, its opened text is kept. */
-  rowFor(message: Omit<SecretDmRow, 'secretRow'>): SecretDmRow {
+  rowFor(peerId: string, message: Omit<SecretDmRow, 'secretRow'>): SecretDmRow {
     const { envelope, id } = message;
     if (!envelope) return { ...message, body: '', secretRow: closedRow('bad-header', { red: true }) };
-    const held = this.core.find(id)?.row;
+    const held = this.core.find(peerId, id);
     const isSame =
       held?.envelope &&
       held.fromUserId === message.fromUserId &&

@@ -1,5 +1,7 @@
 // Decides which row is opened next.
 
+import { rowKey } from './messageState';
+
 export interface DueRow {
   readonly id: string;
   readonly peerId: string;
@@ -22,30 +24,31 @@ export class OpeningQueue {
     return this.news.length > 0;
   }
 
-  has(id: string): boolean {
-    return this.due.has(id);
+  has(peerId: string, id: string): boolean {
+    return this.due.has(rowKey(peerId, id));
   }
 
   /** Takes the ids of a page newest first, as a person reads upwards from the end. */
   add(peerId: string, ids: readonly string[], how: Partial<Pick<DueRow, 'fetched' | 'anew'>> = {}): void {
-    for (const id of ids) {
-      const { fetched = false, anew = false } = this.due.get(id) ?? {};
-      this.due.set(id, { id, peerId, fetched: fetched || !!how.fetched, anew: anew || !!how.anew });
+    const keys = ids.map((id) => rowKey(peerId, id));
+    for (const [at, id] of ids.entries()) {
+      const { fetched = false, anew = false } = this.due.get(keys[at]!) ?? {};
+      this.due.set(keys[at]!, { id, peerId, fetched: fetched || !!how.fetched, anew: anew || !!how.anew });
     }
-    if (ids.length === 1) this.news.push(ids[0]!);
-    else this.pages.push([...ids].reverse());
+    if (keys.length === 1) this.news.push(keys[0]!);
+    else this.pages.push(keys.reverse());
   }
 
   take(): DueRow | null {
     for (;;) {
       const page = this.pages.at(-1);
-      const id = this.news.shift() ?? page?.pop();
-      const row = id !== undefined && this.due.get(id);
+      const key = this.news.shift() ?? page?.pop();
+      const row = key !== undefined && this.due.get(key);
       if (row) {
-        this.due.delete(row.id);
+        this.due.delete(key);
         return row;
       }
-      if (id !== undefined) continue;
+      if (key !== undefined) continue;
       if (!page) return null;
       this.pages.pop();
     }

@@ -116,10 +116,11 @@ export class SecretThreads {
     const row = this.rowOf(message, peerId);
     const { id, ts } = row;
     parts.sending.stored([row.envelope?.header]);
-    const isNew = !core.find(id);
+    const isNew = !core.find(peerId, id);
     if (isNew) {
-      parts.opening.cameLive(id);
-      core.windows.add(peerId, { withUserId: peerId }, parts.opening.rowFor(row), this.lastTsOf(peerId));
+      parts.opening.cameLive(peerId, id);
+      const opened = parts.opening.rowFor(peerId, row);
+      core.windows.add(peerId, { withUserId: peerId }, opened, this.lastTsOf(peerId));
       core.tidy(peerId);
       if (peerId !== this.openPeer) core.windows.shorten(peerId);
     }
@@ -150,7 +151,9 @@ export class SecretThreads {
       // Drops rows that belong to somebody else's thread.
       .filter(({ fromUserId, toUserId }) => [fromUserId, toUserId].includes(peerId));
     parts.sending.stored(rows.map(({ envelope }) => envelope?.header));
-    const messages = rows.filter(({ id }) => !this.gone.has(id)).map((row) => parts.opening.rowFor(row));
+    const messages = rows
+      .filter(({ id }) => !this.gone.has(id))
+      .map((row) => parts.opening.rowFor(peerId, row));
     const page = { ...frame, messages };
     const readBackTo = windows.readBackBy(peerId, page);
     if (windows.takePage(peerId, page)) core.tidy(peerId);
@@ -172,32 +175,36 @@ export class SecretThreads {
   }
 
   edited(messageId: string, editedAt: number, sealed: unknown): void {
-    const found = this.core.find(messageId);
+    const { core, parts } = this;
     const envelope = readEnvelope(sealed);
-    if (envelope) {
-      const { header } = envelope;
-      this.parts.editing.landed(messageId, { header, editSeq: headerOf(header)?.editSeq ?? 0 });
-    }
-    if (!found || !envelope) return;
-    const { secretRow: _secretRow, ...row } = found.row;
-    this.core.patchRow(messageId, () => this.parts.opening.rowFor({ ...row, envelope, editedAt }));
-    this.parts.opening.open(found.peerId, [messageId]);
+    const header = envelope && headerOf(envelope.header);
+    if (!header) return;
+    const { from, to, editSeq } = header;
+    parts.editing.landed(messageId, { header: envelope.header, editSeq });
+    // The frame doesn't name the thread, but its author did.
+    const peerId = from.userId === core.account?.userId ? to.userId : from.userId;
+    core.windows.change(peerId, messageId, ({ secretRow: _secretRow, ...row }) =>
+      parts.opening.rowFor(peerId, { ...row, envelope, editedAt }),
+    );
+    parts.opening.open(peerId, [messageId]);
   }
 
   deleted(messageId: string): void {
     this.parts.editing.drop(messageId);
-    this.uncount(messageId);
     this.gone.add(messageId);
-    this.core.removeRow(messageId);
+    for (const peerId of this.core.windows.keys()) {
+      if (!this.core.find(peerId, messageId)) continue;
+      this.uncount(peerId, messageId);
+      this.core.removeRow(peerId, messageId);
+    }
   }
 
   /**
    * Lowers the unread count when an unread message is deleted. The newest of the friend's messages are the unread ones.
    */
-  private uncount(messageId: string): void {
-    const peerId = this.core.find(messageId)?.peerId;
-    const unread = this.counts.unread.get(peerId ?? '') ?? 0;
-    if (peerId === undefined || unread === 0) return;
+  private uncount(peerId: string, messageId: string): void {
+    const unread = this.counts.unread.get(peerId) ?? 0;
+    if (unread === 0) return;
     const theirs = this.core.thread(peerId).messages.filter((row) => isCounted(row, peerId));
     const gone = theirs.slice(-unread).find(({ id }) => id === messageId);
     if (!gone) return;
@@ -237,8 +244,7 @@ export class SecretThreads {
     const me = core.account?.userId;
     const isDelivered = (row: SecretDmRow) =>
       row.fromUserId === me && row.deliveredAt === undefined && row.ts <= upToTs;
-    const delivered = thread.messages.filter(isDelivered).map(({ id }) => id);
-    core.patchRows(delivered, (row) => ({ ...row, deliveredAt: upToTs }));
+    core.patchRows(byUserId, (row) => (isDelivered(row) ? { ...row, deliveredAt: upToTs } : row));
   }
 
   readElsewhere(frame: MessageFrames['read-elsewhere']): void {
