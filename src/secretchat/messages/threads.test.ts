@@ -44,6 +44,8 @@ test('a message stays unread until somebody reads or deletes it, and a phone tha
   ada.chats.remove(ada.chats.state.byPeer.get(ben.id)!.messages[1]!.id);
   await people.until('it is gone', () => ben.reads(ada.id).join() === 'one');
   expect([unread(ben), unread(tablet)]).toEqual([[1], [1]]);
+  ben.chats.threads.open(ada.id);
+  await people.clock.advance(1000);
   ben.chats.threads.markRead(ada.id, people.clock.now());
   expect(unread(ben)).toEqual([0]);
 });
@@ -121,6 +123,9 @@ test('a closed thread learns what was written and deleted offline, and what of i
   ben.chats.threads.markRead(ada.id, people.clock.now());
   await write('missed');
   ben.connect();
+  await people.clock.advance(30);
+  // He looks into the chat, and leaves before the message is there.
+  ben.chats.threads.markRead(ada.id, people.clock.now());
   await people.until('he has it', () => ben.reads(ada.id).join() === 'read offline,missed');
   expect(ben.chats.state.threads).toMatchObject([{ unread: 1 }]);
   ben.cut();

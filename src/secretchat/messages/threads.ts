@@ -261,11 +261,16 @@ export class SecretThreads {
     this.core.windows.onConnected(false);
   }
 
-  /** Loads what closed threads lack since the connection broke, or still hold though it was deleted. */
+  /** Whether the thread lacks what was written since the connection broke, or still holds what was deleted. */
+  private isBehind(peerId: string): boolean {
+    const { place, newest } = this.core.windows.at(peerId);
+    return place !== 'present' && (newest?.ts ?? 0) !== this.lastTsOf(peerId);
+  }
+
+  /** Brings closed threads up to date, as the list shows their newest message. */
   loadMissed(): void {
-    for (const { id, lastActivityTs } of this.core.state.threads) {
-      const { newest } = this.core.windows.at(id);
-      if (id !== this.openPeer && newest && newest.ts !== lastActivityTs) this.core.requestNewest(id);
+    for (const peerId of this.core.windows.keys()) {
+      if (peerId !== this.openPeer && this.isBehind(peerId)) this.core.requestNewest(peerId);
     }
   }
 
@@ -302,7 +307,7 @@ export class SecretThreads {
    */
   markRead(peerId: string, upToTs: number): void {
     if (!certifiedView(this.core.identity.state.vault)) return;
-    this.counts.markRead(peerId);
+    if (!this.isBehind(peerId)) this.counts.markRead(peerId);
     const seen = this.core
       .thread(peerId)
       .messages.filter((row) => row.fromUserId === peerId && row.ts <= upToTs);
