@@ -1,7 +1,7 @@
 // The secret threads as the server describes them, and what the person does in them besides writing.
 
 import { UnreadCounts } from '../../gateway/chats/unreadCounts';
-import type { Cancel } from '../../platform/clock';
+import { KeyedTimers } from '../../gateway/line/keyedTimers';
 import { applyReaction } from '../../vocabulary/chat/messages';
 import { TYPING_AUTOCLEAR_MS } from '../../vocabulary/chat/timing';
 import type { MessageFrames } from '../frames';
@@ -32,7 +32,7 @@ export class SecretThreads {
   /** The thread on the screen; others are requested when they are opened. */
   private openPeer: string | null = null;
   private readonly counts: UnreadCounts;
-  private readonly typingTimers = new Map<string, Cancel>();
+  private readonly typingTimers: KeyedTimers;
   /**
    * Last activity of each thread when the server last listed it. Messages up to then are in its unread count already.
    */
@@ -49,6 +49,7 @@ export class SecretThreads {
     private readonly core: MessageCore,
     private readonly parts: ThreadParts,
   ) {
+    this.typingTimers = new KeyedTimers(core.sync.clock);
     this.counts = new UnreadCounts({
       signal: { changed: () => this.list(core.state.threads) },
       sendMark: (names, upToTs) => core.sync.send({ type: 'dm-read', secret: true, ...names, upToTs }),
@@ -59,8 +60,9 @@ export class SecretThreads {
     this.openPeer = null;
     this.isListed = false;
     this.isBack = false;
-    for (const stop of this.typingTimers.values()) stop();
-    for (const held of [this.typingTimers, this.listedAt, this.gone]) held.clear();
+    this.typingTimers.stopAll();
+    this.listedAt.clear();
+    this.gone.clear();
     this.counts.keep(() => false);
   }
 
@@ -224,12 +226,9 @@ export class SecretThreads {
   }
 
   friendTypes(peerId: string, typing: boolean): void {
-    this.typingTimers.get(peerId)?.();
-    this.typingTimers.delete(peerId);
-    if (this.core.thread(peerId).typing !== typing) this.core.setThread(peerId, { typing });
-    if (!typing) return;
-    const stop = this.core.sync.clock.setTimer(TYPING_AUTOCLEAR_MS, () => this.friendTypes(peerId, false));
-    this.typingTimers.set(peerId, stop);
+    this.core.setThread(peerId, { typing });
+    if (typing) this.typingTimers.start(peerId, TYPING_AUTOCLEAR_MS, () => this.friendTypes(peerId, false));
+    else this.typingTimers.stop(peerId);
   }
 
   receipt({ byUserId, state, upToTs, readAt }: MessageFrames['dm-receipt']): void {

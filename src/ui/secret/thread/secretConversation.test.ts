@@ -60,6 +60,7 @@ test('two people write in their secret thread, and a message counts as seen once
   ben.chats.typing(ada.id, true);
   await until('he types', () => hers.people.typingNames.includes('Ben'));
   expect(parts().map((part, i) => part === before[i])).toEqual([true, true, true, true]);
+  await until('he is taken to have stopped', () => hers.people.typingNames.length === 0);
 });
 
 test('a message that can’t be opened is no longer unread once it was seen, but its sender reads no "Seen"', async () => {
