@@ -185,8 +185,8 @@ export class SecretDmController implements Readable<SecretDmState> {
     this.known = known;
     if (claimed && !this.wasClaimed) {
       core.forgetChains();
-      this.threads.loadMissed();
       this.threads.openAgain();
+      this.threads.loadMissed();
     }
     this.wasClaimed = claimed;
     if (claimed) {

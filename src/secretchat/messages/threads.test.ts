@@ -135,6 +135,28 @@ test('a closed thread learns what was written and deleted offline, and what of i
   await people.until('it is gone', () => ben.reads(ada.id).join() === 'read offline');
 });
 
+test('after a break the thread on the screen comes first, and the others follow one by one', async () => {
+  const ben = await people.settled('Ben');
+  const friends = [await people.settled('Ada'), await people.settled('Cat'), await people.settled('Dan')];
+  const write = async (text: string) => {
+    for (const { chats } of friends) await people.outcome(chats.sending.send(ben.id, text));
+  };
+  await write('one');
+  await people.until('Ben hears', () => ben.news.length === 3);
+  ben.chats.threads.open(friends[0]!.id);
+  ben.cut();
+  await write('two');
+  const { length } = ben.wire;
+  people.lies.holdBack('dm-history');
+  ben.connect();
+  await people.clock.advance(5000);
+  const asked = ben.wire.slice(length).filter(({ type }) => type === 'dm-history-req');
+  expect(asked.map(({ withUserId }) => withUserId)).toEqual([friends[0]!.id, friends[2]!.id]);
+  people.lies.behave();
+  people.lies.release();
+  await people.until('all are there', () => friends.every(({ id }) => ben.reads(id).join() === 'one,two'));
+});
+
 test('a reader stays in old messages when the phone reconnects', async () => {
   pageSizesIn(people.world).messages = 4;
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];

@@ -165,6 +165,7 @@ export class SecretThreads {
     parts.sending.readBackTo(peerId, readBackTo);
     this.countFromMark(peerId);
     windows.readOn(peerId, page, parts.sending.searchedSince(peerId), peerId === this.openPeer);
+    this.loadMissed();
   }
 
   /** Lowers the unread count to what was written since the person last read here, if all of that is loaded. */
@@ -266,11 +267,19 @@ export class SecretThreads {
     return place !== 'present' && (newest?.ts ?? 0) !== this.lastTsOf(peerId);
   }
 
-  /** Brings closed threads up to date, as the list shows their newest message. */
+  /**
+   * Brings closed threads up to date, as the list shows their newest message. One page follows the other, so that nothing
+   * else has to wait for all of them on a slow line.
+   */
   loadMissed(): void {
-    for (const peerId of this.core.windows.keys()) {
-      if (peerId !== this.openPeer && this.isBehind(peerId)) this.core.requestNewest(peerId);
-    }
+    const { core, openPeer } = this;
+    const isDue = (peerId: string) =>
+      peerId !== openPeer &&
+      core.windows.at(peerId).list &&
+      this.isBehind(peerId) &&
+      !core.thread(peerId).loading;
+    const next = core.state.threads.find(({ id }) => isDue(id));
+    if (next && core.isClaimed) core.requestNewest(next.id);
   }
 
   // Actions of the person.
