@@ -57,6 +57,17 @@ test('the edges of a phone’s screen, its keyboard and its screen reader', asyn
   await shown(ada, 'Delete message?').waitFor();
   await press(button(ada, 'Delete'));
   await expect.poll(messages).toEqual([expect.stringMatching(/ \*$/)]);
+
+  // Whoever typed on the screen sees no outline around the row that gets the focus back. It is for real keyboards.
+  await field(ada).focus();
+  await phone.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', windowsVirtualKeyCode: 229 });
+  await ada.goBack();
+  const row = ada.locator('button:focus');
+  await row.waitFor();
+  const outline = () => row.evaluate((element) => getComputedStyle(element).outlineStyle);
+  expect(await outline()).toBe('none');
+  await ada.keyboard.press('Tab');
+  expect(await outline()).toBe('auto');
 });
 
 /** The buttons and fields that reach beyond the sides of the screen. */

@@ -58,6 +58,17 @@ export function keepFocusOnDisabled(): void {
   });
 }
 
+/**
+ * For the whole app: a keyboard on the screen sends keys, too. The browser would take its person for one who goes by Tab,
+ * and outline whatever gets the focus back. Those keys have no `code`; nor have the ones of some tools that press Tab for
+ * people who can't.
+ */
+export function outlineForRealKeys(): void {
+  const judge = ({ code, key }: KeyboardEvent) =>
+    document.documentElement.toggleAttribute('data-typed-on-screen', !code && key !== 'Tab');
+  window.addEventListener('keydown', judge, true);
+}
+
 interface HeldFocus {
   /** Tab doesn't lead out of the view either. */
   readonly closed: boolean;
