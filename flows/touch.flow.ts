@@ -32,6 +32,34 @@ test('a sheet or dialog that opens under a finger ignores presses that were not 
   await shown(ada, 'Held').waitFor({ state: 'detached' });
 });
 
+test('after the menu of a message, a keyboard that was open returns, but none that was closed', async ({
+  flow,
+}) => {
+  const ada = await flow.signedIn('ada');
+  const finger = await fingerOn(ada);
+  const screen = await ada.context().newCDPSession(ada);
+  await open(ada, 'Ben');
+  const menu = ada.getByRole('dialog', { name: 'Message actions' });
+  const isWritingAfterMenu = async (height: number, code = '') => {
+    const phone = { screenWidth: 412, screenHeight: 915, deviceScaleFactor: 0, mobile: true };
+    await screen.send('Emulation.setDeviceMetricsOverride', { ...phone, width: 412, height });
+    await field(ada).focus();
+    await screen.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', windowsVirtualKeyCode: 229, code });
+    await finger.down(shown(ada, 'Morning! Are we still on for lunch?'));
+    await menu.waitFor();
+    await finger.up();
+    await ada.goBack();
+    await menu.waitFor({ state: 'detached' });
+    // The focus follows a little later.
+    await ada.evaluate(() => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))));
+    return field(ada).evaluate((element) => element === document.activeElement);
+  };
+  expect(await isWritingAfterMenu(615)).toBe(true);
+  expect(await isWritingAfterMenu(915)).toBe(false);
+  // A real keyboard leaves the whole screen free.
+  expect(await isWritingAfterMenu(915, 'KeyA')).toBe(true);
+});
+
 test('a touch area that reaches beyond the screen makes the page no wider', async ({ flow }) => {
   const ada = await flow.signedIn('ada');
   await tab(ada, 'Home').click();

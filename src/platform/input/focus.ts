@@ -1,7 +1,11 @@
 import { isInView } from '../screen/isInView';
+import { isHandheld } from '../screen/orientation';
 import { READ_FIRST_MS } from './presses';
 
 const REACHED_BY_TAB = ':is(a[href], button, input, textarea, [tabindex]):not(:disabled, [tabindex="-1"])';
+
+/** Also known to the styles in `index.html`. */
+const TYPED_ON_SCREEN = 'data-typed-on-screen';
 
 const opensKeyboard = (element: Element | null) => element?.matches('input, textarea') === true;
 
@@ -60,14 +64,17 @@ export function keepFocusOnDisabled(): void {
 
 /**
  * For the whole app: a keyboard on the screen sends keys, too. The browser would take its person for one who goes by Tab,
- * and outline whatever gets the focus back. Those keys have no `code`; nor have the ones of some tools that press Tab for
- * people who can't.
+ * and outline whatever gets the focus back. Those keys have no `code`; nor have the ones of some tools that press keys for
+ * people who can't, mostly on computers.
  */
 export function outlineForRealKeys(): void {
   const judge = ({ code, key }: KeyboardEvent) =>
-    document.documentElement.toggleAttribute('data-typed-on-screen', !code && key !== 'Tab');
-  window.addEventListener('keydown', judge, true);
+    document.documentElement.toggleAttribute(TYPED_ON_SCREEN, !code && key !== 'Tab');
+  if (isHandheld()) window.addEventListener('keydown', judge, true);
 }
+
+/** Whether the last key came from a keyboard on the screen. */
+export const typesOnScreen = (): boolean => document.documentElement.hasAttribute(TYPED_ON_SCREEN);
 
 interface HeldFocus {
   /** Tab doesn't lead out of the view either. */

@@ -17,7 +17,7 @@ type Lockable = ScreenOrientation & { lock?(orientation: Orientation): Promise<v
 
 const screenOrientation = (): Lockable | undefined => globalThis.screen?.orientation;
 
-const isHandheld = () => matchMedia('(pointer: coarse)').matches;
+export const isHandheld = () => matchMedia('(pointer: coarse)').matches;
 
 const inTurn = createMutex();
 

@@ -1,3 +1,4 @@
+import { typesOnScreen } from '../../platform/input/focus';
 import type { InputHandle, KeyboardHost } from './host';
 
 // In browsers that shrink the page for the keyboard, it covers nothing and the height stays 0. Others lay the keyboard
@@ -46,3 +47,16 @@ export const systemKeyboard: KeyboardHost = {
   focus: (input: InputHandle) => (input as HTMLElement).focus(),
   blur: (input: InputHandle) => (input as HTMLElement).blur(),
 };
+
+/** With an open keyboard, the page has less than this share of the screen's height. */
+const MOST_OVER_KEYBOARD = 0.75;
+
+/**
+ * For a window that has opened, with what had the focus before. If that is a field whose keyboard the person had closed, it
+ * loses the focus: react-native-web would give it back as the window closes, and the keyboard would open. Beside a real
+ * keyboard, none does, and the person goes on typing.
+ */
+export function keepKeyboardClosed(before: unknown): void {
+  const isClosed = typesOnScreen() && window.innerHeight > MOST_OVER_KEYBOARD * screen.height;
+  if (isClosed && focusedInput() === before) systemKeyboard.dismiss();
+}

@@ -1,10 +1,11 @@
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { Modal, View } from 'react-native';
 import { focused, goRoundIn, inheritFocus, rememberOpener } from '../../platform/input/focus';
 import { coverPage } from '../../platform/screen/ariaHidden';
 import { watchPinchZoom } from '../../platform/screen/pinchZoom';
 import { createStore } from '../../state/store';
 import { createStyles } from '../createStyles';
+import { keepKeyboardClosed } from '../keyboard/systemKeyboard';
 import { listenForBack } from './backLayers';
 import { entrance } from './entrance';
 import { NewlyShown } from './NewlyShown';
@@ -58,6 +59,7 @@ function OpenWindow(props: ModalWindowProps) {
   // Read before react-native-web does: by then, the pressed button may be disabled and without the focus.
   const [before] = useState(focused);
   useEffect(() => rememberOpener(before), [before]);
+  useLayoutEffect(() => keepKeyboardClosed(before), [before]);
   useEffect(() => coverPage(content.current), []);
   useEffect(watchPinchZoom, []);
   useEffect(() => {
