@@ -132,8 +132,7 @@ test('a device that declines what another has accepted changes nothing', async (
 function holdTicks() {
   const { tick } = calls;
   vi.spyOn(calls, 'tick').mockImplementation(() => {});
-  return (ms: number) => {
-    const since = practice.world.now();
+  return (ms: number, since = practice.world.now()) => {
     practice.pass(ms);
     tick?.(practice.server.hub, since, practice.world.now());
   };
@@ -143,9 +142,12 @@ test('a ring survives a short disconnect of the caller, ends when the caller sta
   const passTime = holdTicks();
   const [emil, noor] = [await practice.join('emil'), await practice.join('noor')];
   const join = { withUserId: noor.id, roomId: 'room' };
+  const longAgo = practice.world.now() - 10_000;
   emil.send('call-invite', { toUserId: noor.id, roomId: 'room', kind: 'voice' });
-  emil.send('dm-call-join', join);
   await noor.next('call-invite-in');
+  passTime(0, longAgo);
+  emil.send('dm-call-join', join);
+  await noor.next('dm-call-state', (f) => f.participantIds.length);
   emil.breakLine();
   await noor.next('dm-call-state', (f) => !f.participantIds.length);
   passTime(5000);

@@ -219,7 +219,8 @@ export const calls: Concern = {
   },
   tick(hub, since, now) {
     for (const call of callsIn(hub.world).values()) {
-      if (call.ring === 'on') followCaller(call, now - since, hub);
+      // The caller enters the call just after the invitation, and a test may have moved the clock just before it.
+      if (call.ring === 'on') followCaller(call, now - Math.max(since, call.startedAt), hub);
       ringOnByPush(call, now, hub);
     }
     concludeReported(hub);
