@@ -426,15 +426,32 @@ describe('a running call that this phone joins', () => {
   });
 });
 
-test('a friend who is called, but has left the running call without the server noticing, is rung', async () => {
+test.each<[string, () => unknown]>([
+  ['has left it without the server noticing', () => later(8000)],
+  [
+    'left it just before',
+    () => {
+      device.deliver('dm-call-state', { withUserId: 'ann', roomId: 'r', participantIds: ['me'] });
+      return later(1000);
+    },
+  ],
+  [
+    'leaves it just afterwards',
+    () => {
+      device.meet('p1', 'ann');
+      device.mesh.callbacks.onPeerLeft('p1', 'Ann');
+    },
+  ],
+])('a friend who is called while listed in a running call, but %s, is rung', async (_, leaves) => {
   device = startCallDevice(staying);
   device.deliver('dm-call-state', { withUserId: 'ann', roomId: 'r', participantIds: ['ann'] });
   device.call.startCall(ann);
   await later();
   device.rooms.last().accept();
   expect([device.call.phase, spoken()]).toEqual(['active', ['dm-call-join']]);
-  await later(8000);
-  expect([device.call.phase, spoken()]).toEqual([
+  await leaves();
+  await later();
+  expect([device.call.phase, spoken().filter((type) => !type.startsWith('outgoing'))]).toEqual([
     'ringing-out',
     ['dm-call-leave', 'call-invite', 'dm-call-join'],
   ]);

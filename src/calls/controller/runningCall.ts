@@ -54,7 +54,7 @@ export interface CallStart {
   readonly log?: Omit<LiveCallLog, 'roomId' | 'metAt' | 'talkingSince' | 'group'>;
   /** Tells the server that this device has left the call. */
   readonly sayLeave?: () => void;
-  /** Called if nobody else is in the room of a joined call. Without it, the call ends with a notice. */
+  /** Called if nobody else is in the room of a joined call, or stays there. Without it, the call ends with a notice. */
   readonly onEmpty?: (() => void) | undefined;
 }
 
@@ -66,6 +66,9 @@ const FOUND_BY_MS = 20_000;
 
 /** The same for a person who wants to reach the friend, wherever they are. */
 const REACHED_BY_MS = 8000;
+
+/** The same once the server has said that the friend left. */
+const GONE_BY_MS = 1000;
 
 /** A person who leaves within this time was already hanging up, and hasn't noticed that somebody came. */
 const MET_MS = 1000;
@@ -256,7 +259,8 @@ export class RunningCall {
       others === 0;
     // Another device of the person may be in the room, and still ring at the friend's.
     const mayRing = this.liveLog?.joined && this.state.participants.size > 0;
-    const foundBy = this.started?.onEmpty ? REACHED_BY_MS : FOUND_BY_MS;
+    const reachedBy = this.isFriendListed() ? REACHED_BY_MS : GONE_BY_MS;
+    const foundBy = this.started?.onEmpty ? reachedBy : FOUND_BY_MS;
     const patience = mayRing ? RING_OUT_MS : foundBy;
     if (!isEmpty) this.empty.stop();
     else if (this.empty.length !== patience) this.empty.start(patience);
@@ -268,6 +272,12 @@ export class RunningCall {
     });
     patch(this.store, { isFriendAwaited: this.alone.isExpecting });
     this.room?.announce();
+  }
+
+  /** Whether the server says that the friend is in the direct call with this person. */
+  private isFriendListed(): boolean {
+    const friendId = this.liveLog?.withUserId ?? '';
+    return this.invites.api.dmCalls.get(friendId)?.participantIds.includes(friendId) ?? false;
   }
 
   private hasBarelyMet(): boolean {
@@ -318,8 +328,9 @@ export class RunningCall {
       },
       onLeft: (peerId: string) => {
         this.alone.giveUp(peerId);
-        if (this.hasBarelyMet()) this.endWithoutCaller();
-        else this.settle();
+        if (!this.hasBarelyMet()) this.settle();
+        else if (this.started?.onEmpty) this.started.onEmpty();
+        else this.endWithoutCaller();
       },
     };
     this.room = new CallRoom(roomId, user, { ...this.hosts, clock: this.gateway.clock });
