@@ -1508,8 +1508,10 @@ test('a friend with a long chain of rosters is trusted, however often it is requ
 test.each<[what: string, wayOut: 'setUp' | 'startFresh', change: (ada: Phone) => Promise<unknown>]>([
   ['another device came', 'startFresh', (ada) => people.letIn(ada)],
   ['she started fresh', 'startFresh', (ada) => people.outcome(ada.identity.ownDevices.startFresh())],
+  ['her keys changed, and that sends lists page by page,', 'startFresh', loseAnother],
   ['she set them up', 'setUp', async () => {}],
 ])('a server that is set back to a backup from before %s locks nobody out', async (what, wayOut, change) => {
+  if (what.includes('page by page')) pageSizesIn(people.world).rosters = 1;
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   const lookUp = () => people.outcome(ben.identity.contacts.fetch(ada.id, { anew: true }));
   void ada.chats.sending.send(ben.id, 'old');
@@ -1530,7 +1532,7 @@ test.each<[what: string, wayOut: 'setUp' | 'startFresh', change: (ada: Phone) =>
   const { identity, ownDevices } = ada.identity;
   await people.outcome<unknown>(wayOut === 'setUp' ? identity.setUp() : ownDevices.startFresh());
   expect(ada.asked.at(-1)).toEqual({ kind: 'reset', certified: true });
-  if (what === 'she started fresh') {
+  if (wayOut === 'startFresh' && what !== 'another device came') {
     // The server knows only keys that hers have replaced, so nothing vouches for the newest.
     await people.clock.advance(4 * DAY_MS);
     landDueResets(people.hub, people.clock.now());

@@ -26,9 +26,14 @@ function epochOf({ roster }: SignedRoster): number {
   }
 }
 
-/** Whether the page brings nothing new, as it is a copy of an earlier response. */
-const isRepeated = ({ entries, more }: RosterPage, { aikPub, sinceEpoch = 0 }: RosterAsk): boolean =>
-  aikPub !== undefined && more && entries.length > 0 && epochOf(entries.at(-1)!) <= sinceEpoch;
+/**
+ * Whether the page brings nothing new, as it is a copy of an earlier response. A server that doesn't know the requested
+ * identity, as after it was set back to a backup, shows another one from its start.
+ */
+const isRepeated = (
+  { entries, more, current, chainAikPub = current?.aikPub }: RosterPage,
+  { aikPub, sinceEpoch = 0 }: RosterAsk,
+): boolean => aikPub === chainAikPub && more && entries.length > 0 && epochOf(entries.at(-1)!) <= sinceEpoch;
 
 /** Whether the page knows less than this device does, like a response that was delayed. */
 const isOlder = ({ current, chainAikPub }: RosterPage, { aikPub, sinceEpoch = 0 }: RosterAsk): boolean =>
