@@ -65,7 +65,7 @@ export class OwnDevices {
     const { core } = this;
     return core.act('unanswered', async (login) => {
       if (!(await this.identity.prepareChange(login))) return 'unanswered';
-      if (sdIds.length > 0 && sdIds.every((sdId) => this.own.lists(sdId) === false)) return 'ok';
+      if (sdIds.length > 0 && sdIds.every((sdId) => this.own.lists(sdId) === false)) return 'stale';
       if (certifiedView(core.state.vault)?.disowned) return 'disowned';
       const made = await core.still(login, core.vault.lostOrStolen(login.userId, login, sdIds));
       if (!made) return 'declined';

@@ -15,14 +15,24 @@ const { lost } = secretHistoryText;
 export const refusalText = (outcome: string): string | null =>
   outcome === 'ok' || outcome === 'declined' ? null : secretRefusalText(outcome);
 
-/** A removal that got no response or has to wait still happens by itself, which `fate` reports then. */
-export function removalMessage(outcome: string, sdIds: readonly string[], done: string): SecretMessage {
+/**
+ * A removal that got no response or has to wait still happens by itself, which `fate` reports then. `keys`: those that
+ * the removal has to replace. Somebody else may have taken the device off the list, and left it the keys.
+ */
+export function removalMessage(
+  outcome: string,
+  sdIds: readonly string[],
+  done: string,
+  keys?: string,
+): SecretMessage {
   if (outcome === 'ok') return { text: done };
   const text = secretRefusalText(outcome);
   if (outcome !== 'unanswered' && outcome !== 'later') return { text };
   const isLeft = ({ sdId }: ListedSecretDevice) => sdIds.includes(sdId);
-  const fate = ({ vault }: SecretSyncState) =>
-    certifiedView(vault)?.devices.some(isLeft) === false ? done : null;
+  const fate = ({ vault }: SecretSyncState) => {
+    const own = certifiedView(vault);
+    return own && own.aikPub !== keys && !own.devices.some(isLeft) ? done : null;
+  };
   return { text, fate };
 }
 

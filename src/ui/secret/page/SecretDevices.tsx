@@ -29,7 +29,7 @@ export function SecretDevices({ secret: { state, controller }, act }: SecretPart
     await act(async () => {
       if (way === 'lost') {
         const { outcome, done } = await shutOut(controller, device);
-        return removalMessage(outcome, [sdId], done);
+        return removalMessage(outcome, [sdId], done, changesKeys(state) ? own.aikPub : undefined);
       }
       const outcome = await controller.ownDevices.remove(sdId);
       return removalMessage(outcome, [sdId], result.removed(label, false));

@@ -241,7 +241,7 @@ function LostRow({ secret: { state, controller }, own, busy, act }: OwnPart) {
   const others = verifiedDevices(state).filter(({ sdId }) => sdId !== own.sdId);
   const report = async (sdIds: readonly string[]) => {
     const outcome = await controller.ownDevices.lostOrStolen(sdIds);
-    return removalMessage(outcome, sdIds, lost.result);
+    return removalMessage(outcome, sdIds, lost.result, own.aikPub);
   };
   return (
     <>

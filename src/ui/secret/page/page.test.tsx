@@ -172,7 +172,7 @@ test('an action without a response reports its outcome once it is known', async 
   await button('Remove Tablet').click();
   await button('It was lost or stolen').click();
   await expect.element(page.getByText(/^No answer from the server yet/)).toBeVisible();
-  set({ vault: { ...CERTIFIED, devices: CERTIFIED.devices.slice(0, 1) } });
+  set({ vault: { ...CERTIFIED, aikPub: 'next', devices: CERTIFIED.devices.slice(0, 1) } });
   await expect.element(page.getByText(/^Done — your keys changed/)).toBeVisible();
   await button('Start fresh…').click();
   await expect.element(page.getByText(/^No answer from the server yet/)).toBeVisible();
