@@ -999,10 +999,12 @@ test('a phone that missed two changes of the keys can write as soon as it is let
 });
 
 test.each(['the server shows it old ones', 'another phone starts fresh'])(
-  'a phone that waits for new keys while %s can be let in again',
+  'a phone that waits for new keys while %s can be let in again, and let in others',
   async (what) => {
-    const ada = await people.settled('Ada');
+    const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
     const tablet = await people.letIn(ada);
+    void ben.chats.sending.send(ada.id, 'before');
+    await allRead(['before'], [ada, ben.id]);
     const waits = () => 'awaitingKey' in tablet.identity.state.vault!;
     people.lies.holdBack('secret-key-seals');
     await loseAnother(ada);
@@ -1016,6 +1018,9 @@ test.each(['the server shows it old ones', 'another phone starts fresh'])(
     identities.push(...newest);
     people.lies.behave();
     await people.letIn(ada, tablet);
+    const another = await people.letIn(tablet);
+    another.chats.threads.open(ben.id);
+    await allRead(['before'], [another, ben.id]);
   },
 );
 

@@ -323,7 +323,10 @@ export class OwnWalk {
       const { pin: old } = aside;
       if (!old) continue;
       const pin = this.#pin!;
-      const held = addHeld(this.#trusted(rostersKnown(old), aside), pin.heldRosters ?? []);
+      // After a server was set back, the old pin may know this identity, too. Among the earlier ones, it would seem to
+      // come before them, and their hidden keys would not be taken.
+      const earlier = rostersKnown(old).filter(({ aikPub }) => aikPub !== pin.aikPub);
+      const held = addHeld(this.#trusted(earlier, aside), pin.heldRosters ?? []);
       this.#pin = { ...pin, heldRosters: held };
       this.#rememberOld(old);
     }
