@@ -1024,6 +1024,36 @@ test.each(['the server shows it old ones', 'another phone starts fresh'])(
   },
 );
 
+test('a server that lies while a phone is let in can’t take its old keys', async () => {
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  const tablet = await people.letIn(ada);
+  void ben.chats.sending.send(ada.id, 'old');
+  await allRead(['old'], [ada, ben.id]);
+  const waits = () => 'awaitingKey' in tablet.identity.state.vault!;
+  people.lies.holdBack('secret-key-seals');
+  await loseAnother(ada);
+  await people.until('it waits for the new keys', waits);
+  const { identities } = secretsOf(ada.account);
+  const earlier = [...identities];
+  const loaner = await startOver(ada);
+  await people.until('it waits in vain', () => !waits());
+  await people.outcome(tablet.identity.joining.join());
+  const { code } = tablet.identity.state.run as NewcomerRun;
+  const present = identities.splice(0, identities.length, ...earlier);
+  await people.outcome(tablet.identity.own.sync());
+  identities.splice(0, identities.length, ...present);
+  await people.outcome(loaner.identity.approving.approve({ kind: 'code', code: code! }));
+  await people.clock.advance(11 * 60_000);
+
+  people.lies.behave();
+  await people.letIn(loaner, tablet);
+  tablet.end();
+  const again = people.phone(tablet.account, tablet.kept);
+  await people.until('it is ready again', () => people.isReady(again));
+  again.chats.threads.open(ben.id);
+  await allRead(['old'], [again, ben.id]);
+});
+
 test('a phone that missed three changes of the keys, and still asks about the one before, reads everything once it is let in again', async () => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   const tablet = await people.letIn(ada);

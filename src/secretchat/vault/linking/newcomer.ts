@@ -250,7 +250,7 @@ function joinedRecord(
       heldOwnPin: undefined,
       burnedSdIds: burn(record, [sdIdOf(record)]),
     };
-  } else if (record.aikSk && record.aikReceivedAt === undefined) return null;
+  } else if (takeover || (record.aikSk && record.aikReceivedAt === undefined)) return null;
   record = retirePending(record, now);
   const { userId } = record;
   const own = pins.find((pin) => pin.userId === userId);
