@@ -31,7 +31,7 @@ const texts = hasRinger
       subtitle: `A few permissions so that you miss nothing${pushProject ? '' : ' while Rozerivu is open'}.`,
       notifications: pushProject
         ? 'Show messages and ring for calls, even when Rozerivu is closed.'
-        : 'Show what is new while you use other apps. Nothing arrives once Rozerivu is closed.',
+        : 'Show what is new while you use other apps, on a phone for about a minute. Nothing arrives once Rozerivu is closed.',
       settings: "your browser's settings",
     };
 

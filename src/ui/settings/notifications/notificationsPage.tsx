@@ -30,7 +30,7 @@ const BUSY: SettingsEntry = {
 const ringsWhenClosed = systemSettings.hasNotifications || pushProject !== null;
 const BANNERS = ringsWhenClosed
   ? 'A banner when a message arrives while you’re not in the app.'
-  : 'A banner when a message arrives while you use other apps. Nothing arrives once Rozerivu is closed.';
+  : 'A banner when a message arrives while you use other apps, on a phone for about a minute. Nothing arrives once Rozerivu is closed.';
 const BLOCKED_HINT = ringsWhenClosed
   ? 'Calls can’t ring while the app is closed, and messages show no banner. Tap to turn notifications on.'
   : 'Messages show no banner while you’re not in the app. Tap to turn notifications on.';
