@@ -152,9 +152,17 @@ test('after a break the thread on the screen comes first, and the others follow 
   await people.clock.advance(5000);
   const asked = ben.wire.slice(length).filter(({ type }) => type === 'dm-history-req');
   expect(asked.map(({ withUserId }) => withUserId)).toEqual([friends[0]!.id, friends[2]!.id]);
+  // What comes live meanwhile doesn't hide the gap before it.
+  await write('three');
+  await people.clock.advance(1000);
+  // Nobody has seen "two" yet, so nothing counts as read.
+  ben.chats.threads.markRead(friends[0]!.id, people.clock.now());
+  expect(ben.wire.filter(({ type }) => type === 'dm-read')).toEqual([]);
   people.lies.behave();
   people.lies.release();
-  await people.until('all are there', () => friends.every(({ id }) => ben.reads(id).join() === 'one,two'));
+  await people.until('all are there', () =>
+    friends.every(({ id }) => ben.reads(id).join() === 'one,two,three'),
+  );
 });
 
 test('a reader stays in old messages when the phone reconnects', async () => {

@@ -37,6 +37,11 @@ export class SecretThreads {
    * Last activity of each thread when the server last listed it. Messages up to then are in its unread count already.
    */
   private readonly listedAt = new Map<string, number>();
+  /**
+   * Threads that lack what the server has listed, or still hold what was deleted, until their newest page comes. Live
+   * messages alone don't fill such a gap.
+   */
+  private readonly behind = new Set<string>();
   /** Ids of deleted messages: a page that the server read before may still bring them. */
   private readonly gone = new Set<string>();
   /**
@@ -61,8 +66,7 @@ export class SecretThreads {
     this.isListed = false;
     this.isBack = false;
     this.typingTimers.stopAll();
-    this.listedAt.clear();
-    this.gone.clear();
+    for (const held of [this.listedAt, this.behind, this.gone]) held.clear();
     this.counts.keep(() => false);
   }
 
@@ -71,7 +75,11 @@ export class SecretThreads {
   listed(threads: readonly SecretThreadSummary[]): void {
     const { core } = this;
     const before = new Map(core.state.threads.map((thread) => [thread.id, thread]));
-    for (const { id, lastActivityTs } of threads) this.listedAt.set(id, lastActivityTs);
+    for (const { id, lastActivityTs, unread } of threads) {
+      this.listedAt.set(id, lastActivityTs);
+      const { place, list, newest } = core.windows.at(id);
+      if (place !== 'present' && (list || unread > 0) && newest?.ts !== lastActivityTs) this.behind.add(id);
+    }
     this.list(threads);
     this.counts.recount(threads, () => false);
     this.leaveOutLookedAt();
@@ -159,6 +167,7 @@ export class SecretThreads {
     const page = { ...frame, messages };
     const readBackTo = windows.readBackBy(peerId, page);
     if (windows.takePage(peerId, page)) core.tidy(peerId);
+    if (windows.at(peerId).place === 'present') this.behind.delete(peerId);
     core.setThread(peerId, { loading: false, ...(before === undefined && { readUpTo, readAt }) });
     parts.opening.open(peerId, messages.map(({ id }) => id).reverse());
     if (readBackTo === undefined) return;
@@ -261,22 +270,16 @@ export class SecretThreads {
     this.core.windows.onConnected(false);
   }
 
-  /** Whether the thread lacks what was written since the connection broke, or still holds what was deleted. */
-  private isBehind(peerId: string): boolean {
-    const { place, newest } = this.core.windows.at(peerId);
-    return place !== 'present' && (newest?.ts ?? 0) !== this.lastTsOf(peerId);
-  }
-
   /**
    * Brings closed threads up to date, as the list shows their newest message. One page follows the other, so that nothing
    * else has to wait for all of them on a slow line.
    */
   loadMissed(): void {
-    const { core, openPeer } = this;
+    const { core, openPeer, behind } = this;
     const isDue = (peerId: string) =>
       peerId !== openPeer &&
+      behind.has(peerId) &&
       core.windows.at(peerId).list &&
-      this.isBehind(peerId) &&
       !core.thread(peerId).loading;
     const next = core.state.threads.find(({ id }) => isDue(id));
     if (next && core.isClaimed) core.requestNewest(next.id);
@@ -314,8 +317,8 @@ export class SecretThreads {
    * read.
    */
   markRead(peerId: string, upToTs: number): void {
-    if (!certifiedView(this.core.identity.state.vault)) return;
-    if (!this.isBehind(peerId)) this.counts.markRead(peerId);
+    if (!certifiedView(this.core.identity.state.vault) || this.behind.has(peerId)) return;
+    this.counts.markRead(peerId);
     const seen = this.core
       .thread(peerId)
       .messages.filter((row) => row.fromUserId === peerId && row.ts <= upToTs);
