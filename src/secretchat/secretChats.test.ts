@@ -129,13 +129,21 @@ test('messages written offline, or as the app ends, arrive once', async () => {
   await allRead(['one', 'two', 'three', 'four'], [ben, ada.id], [again, ben.id]);
 });
 
-test('what was read without a connection stays read, and the friend hears of it', async () => {
+test.each([
+  ['', false],
+  [', also if another phone has answered', true],
+])('what was read without a connection stays read, and the friend hears of it%s', async (_, isAnswered) => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  const tablet = await people.letIn(ben);
   void ada.chats.sending.send(ben.id, 'hello');
   await allRead(['hello'], [ada, ben.id], [ben, ada.id]);
   const { ts } = ben.chats.state.byPeer.get(ada.id)!.messages[0]!;
+  if (isAnswered) {
+    void tablet.chats.sending.send(ada.id, 'hi');
+    await allRead(['hello', 'hi'], [ben, ada.id]);
+  }
   ben.cut();
-  ben.chats.threads.markRead(ada.id, ts);
+  ben.chats.threads.markRead(ada.id, people.clock.now());
   ben.connect();
   await people.clock.advance(1000);
   expect(ben.chats.state.threads).toMatchObject([{ unread: 0 }]);

@@ -81,7 +81,10 @@ export class SecretThreads {
       if (place !== 'present' && (list || unread > 0) && newest?.ts !== lastActivityTs) this.behind.add(id);
     }
     this.list(threads);
-    this.counts.recount(threads, () => false);
+    // Counts may have been made before a read mark arrived. What is left is told by the history, once it is whole.
+    for (const [id] of this.counts.recount(threads, () => false)) {
+      if (!this.behind.has(id)) this.countFromMark(id);
+    }
     this.leaveOutLookedAt();
     if (this.isBack) for (const thread of core.state.threads) this.catchUp(thread, before.get(thread.id));
     this.isBack = false;
