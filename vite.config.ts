@@ -10,6 +10,7 @@ import { notices } from './scripts/notices';
 import { offlineApp } from './scripts/offlineApp';
 import { plainScripts } from './scripts/plainScripts';
 import { retriedTests } from './scripts/retriedTests';
+import { servedFolder } from './scripts/servedFolder';
 
 const executablePath = findChromium();
 // For the browsers of the tests, which inherit it.
@@ -32,7 +33,15 @@ const retry = process.env.CI ? 2 : 0;
 const PATIENCE_MS = 15_000;
 
 export default defineConfig({
-  plugins: [checkedSettings(), react(), offlineApp(), plainScripts(), contentPolicy(), notices()],
+  plugins: [
+    checkedSettings(),
+    react(),
+    offlineApp(),
+    plainScripts(),
+    contentPolicy(),
+    notices(),
+    servedFolder(),
+  ],
   resolve: { alias: { 'react-native': 'react-native-web' }, extensions },
   define: { 'process.env.NODE_ENV': JSON.stringify(process.env.NODE_ENV ?? 'production') },
   build: {
