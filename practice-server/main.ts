@@ -8,6 +8,8 @@ import { startPracticeServer } from './server';
 import { createWorld } from './world';
 
 const root = resolve(import.meta.dirname, '..');
+// Not the project's own `dist`, from where a team's app may be served.
+const pagesDir = join(import.meta.dirname, 'dist');
 const port = wholeNumber('PORT', process.env.PORT, 8080);
 const world = createWorld();
 const accounts = seed(world);
@@ -25,7 +27,7 @@ const server = await startPracticeServer({
   // Not HOST, which some systems set by themselves.
   host: process.env.PRACTICE_HOST,
   world,
-  pagesDir: join(root, 'dist'),
+  pagesDir,
   onMail: ({ to, purpose, path }) =>
     console.log(`Mail to ${to} (${purpose}): http://localhost:${server.port}${path}`),
 }).catch((error: NodeJS.ErrnoException) => {
@@ -38,7 +40,7 @@ const server = await startPracticeServer({
 
 // Built only after the port is open, so that a port in use is reported at once. Requests that come in meanwhile wait.
 console.log('Building the app…');
-const build = [join(root, 'node_modules/vite/bin/vite.js'), 'build', '--logLevel', 'warn'];
+const build = ['node_modules/vite/bin/vite.js', 'build', '--outDir', pagesDir, '--logLevel', 'warn'];
 const { status } = spawnSync(process.execPath, build, { cwd: root, stdio: 'inherit' });
 if (status !== 0) process.exit(status ?? 1);
 
