@@ -54,10 +54,13 @@ async function buildVersion(root: string, name: string, hasPush = false) {
 
 /**
  * Serves the built app, and `/answer` beside it. `isDown` breaks all connections; `asksWho` redirects everything to a
- * page that asks for a login. Like many hosts, this one sends no caching headers, and the page for unknown addresses.
+ * page that asks for a login. Like many hosts, this one sends no caching headers, and the page for unknown addresses. As
+ * in some container images, the page always bears the same date, and so seems never to change.
  */
 async function serve(dir: string) {
   const state = { isDown: false, asksWho: false, answers: 0, missed: 0 };
+  // Lets the browser reuse its copy for a tenth of this age: for a day.
+  const date = new Date(Date.now() - 10 * 86_400_000).toUTCString();
   const server = createServer((request, response) => {
     const { pathname } = new URL(request.url ?? '', 'http://localhost');
     if (state.isDown) return request.socket.destroy();
@@ -68,9 +71,10 @@ async function serve(dir: string) {
     const path = join(dir, pathname.slice(BASE.length));
     const file = pathname !== BASE && existsSync(path) ? path : join(dir, 'index.html');
     if (file !== path && pathname !== BASE) state.missed += 1;
+    if (pathname === BASE && request.headers['if-modified-since'] === date)
+      return response.writeHead(304).end();
     response.setHeader('Content-Type', TYPES[extname(file)] ?? 'text/plain');
-    // Lets the browser reuse its copy for a tenth of this age: for a day.
-    response.setHeader('Last-Modified', new Date(Date.now() - 10 * 86_400_000).toUTCString());
+    response.setHeader('Last-Modified', date);
     response.end(readFileSync(file));
   });
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));

@@ -51,7 +51,8 @@ function bringVersion(page) {
 
 /** Stores the server's newest version, and drops the files that no open page needs; `running` is the page that asks. */
 async function keepNewest(running) {
-  const page = await (await fetch(START, { cache: 'no-cache' })).text();
+  // Always the whole page: a host whose files always bear the same date would call the browser's own copy current.
+  const page = await (await fetch(START, { cache: 'reload' })).text();
   if (filesOf(page)) await bringVersion(page);
   // Another window may run an older version, whose files the server no longer has.
   const windows = await self.clients.matchAll({ type: 'window', includeUncontrolled: true });
@@ -101,7 +102,8 @@ async function openFile(request) {
 /** The server's page while there is one, since it may be newer. */
 async function openPage(request) {
   const isStart = request.url.split(/[?#]/, 1)[0] === START;
-  // Never the browser's own copy, which may be days old.
+  // Asks whether the browser's own copy, which may be days old, is current. Loading the whole page each time, as
+  // `keepNewest` does, would keep people waiting on a slow line.
   const answer = fetch(request, { cache: 'no-cache' });
   const kept = await caches.match(START, { cacheName: CACHE });
   if (!kept) return answer;
