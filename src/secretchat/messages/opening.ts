@@ -67,7 +67,6 @@ class Books {
   /** The row of each message, and by how much the server's time of that row differs from the signed one. */
   readonly rowOf = new Map<string, { readonly id: string; readonly off: number }>();
   readonly messageOf = new Map<string, string>();
-  readonly shown = new Map<string, string>();
   /** Rows that arrived live, and those of them that have not been announced yet. */
   readonly live = new Set<string>();
   readonly news = new Set<string>();
@@ -111,14 +110,12 @@ export class Opening {
     this.books.news.add(key);
   }
 
-  /** Opens rows; pass the newest first. Those that need something from the server are opened once it has come. */
-  open(peerId: string, ids: readonly string[], fetched = false): void {
-    this.queue.add(peerId, ids, { fetched });
-    void this.run();
-  }
-
-  private openAnew(peerId: string, ids: readonly string[]): void {
-    this.queue.add(peerId, ids, { anew: true });
+  /**
+   * Opens rows, `anew` also those that are open already; pass the newest first. Those that need something from the server
+   * are opened once it has come.
+   */
+  open(peerId: string, ids: readonly string[], anew = false): void {
+    this.queue.add(peerId, ids, anew);
     void this.run();
   }
 
@@ -202,23 +199,18 @@ export class Opening {
     });
   }
 
-  private async openOne({ id, peerId, fetched: wasFetched, anew }: DueRow): Promise<void> {
+  private async openOne({ id, peerId, anew }: DueRow): Promise<void> {
     const { core, books } = this;
     const { vault, account } = core;
     const name = rowKey(peerId, id);
     if (this.outcomes.has(name)) this.tell();
     const row = core.find(peerId, id);
     const envelope = row?.envelope;
-    if (!account || !envelope) return;
-    if (isLeftOut(envelope)) {
-      if (row.secretRow.state !== 'ok') void this.fetchText(account, peerId, id, envelope);
-      return;
-    }
+    if (!account || !envelope || (row.secretRow.state === 'ok' && !anew)) return;
+    if (isLeftOut(envelope)) return void this.fetchText(account, peerId, id, envelope);
     const digest = envelopeDigest(envelope);
     const key = `${id} ${digest}`;
-    const version = `${digest} ${rowTime(row)}`;
-    if (!anew && row.secretRow.state === 'ok' && books.shown.get(name) === version) return;
-    const fetched = wasFetched || books.fetched.has(key);
+    const fetched = books.fetched.has(key);
     const { userId } = account;
     const [context, hk] = await Promise.all([
       vault.messageContext(userId, peerId).catch(() => null),
@@ -241,7 +233,7 @@ export class Opening {
     if (result.ok) wipe(result.ck);
     if (core.account !== account) return;
     if (result.audit) void this.audit(account, peerId, id, envelope, key, result.audit);
-    if (result.ok) return this.takeOpened(peerId, row, envelope, result, digest, version);
+    if (result.ok) return this.takeOpened(peerId, row, envelope, result, digest);
     const { header } = result;
     // Until this device is let in, nothing can come that would tell more.
     const reason = result.reason === 'stale' && !own ? 'no-key' : result.reason;
@@ -256,7 +248,7 @@ export class Opening {
       void core.fetchChain(whose, { anew: true }).then((known) => {
         if (known) books.fetched.add(key);
         else core.sync.clock.setTimer(ASK_AGAIN_MS, () => this.askAgain(account, peerId, id, key));
-        this.open(peerId, [id], known);
+        this.open(peerId, [id]);
       });
     }
   }
@@ -273,7 +265,6 @@ export class Opening {
     envelope: DeliveredEnvelope,
     { header, payload, warnings: found, deviceLabel }: Opened,
     digest: string,
-    version: string,
   ): void {
     const { core, books } = this;
     const { id } = row;
@@ -332,7 +323,6 @@ export class Opening {
     };
     books.shownSeq.set(identity, header.editSeq);
     books.versions.set(versionKey(header), { digest, view, text });
-    books.shown.set(name, version);
     this.show(id, peerId, envelope, view, text, true);
   }
 
@@ -367,7 +357,7 @@ export class Opening {
     books.ownAsked.add(key);
     if (!(await core.identity.own.sync()) || core.account !== account) return;
     books.ownFetched.add(key);
-    this.openAnew(peerId, [id]);
+    this.open(peerId, [id], true);
   }
 
   private wasFetched({ id, envelope }: SecretDmRow): boolean {
@@ -379,9 +369,7 @@ export class Opening {
       const ids = messages
         .filter((row) => !this.queue.has(peerId, row.id) && isMeant(row))
         .map(({ id }) => id);
-      if (ids.length === 0) continue;
-      if (anew) this.openAnew(peerId, ids.reverse());
-      else this.open(peerId, ids.reverse());
+      if (ids.length > 0) this.open(peerId, ids.reverse(), anew);
     }
   }
 
@@ -407,7 +395,7 @@ export class Opening {
       !listed.has(headerOf(envelope!.header)!.from.sdId);
     const rows = this.core.thread(peerId).messages.filter(isUnnoted);
     const ids = rows.map(({ id }) => id).reverse();
-    if (ids.length > 0) this.openAnew(peerId, ids);
+    if (ids.length > 0) this.open(peerId, ids, true);
   }
 
   /** Tries rows again that had no key, as this device has more keys now. */
@@ -418,7 +406,7 @@ export class Opening {
   /** Opens a thread anew after the friend's identity, or the own, has lost or regained its trust. */
   reopenThread(peerId: string): void {
     const ids = this.core.thread(peerId).messages.map(({ id }) => id);
-    this.openAnew(peerId, ids.reverse());
+    this.open(peerId, ids.reverse(), true);
   }
 
   /** The row for a message from the server. If it is the very same message as before, its opened text is kept. */

@@ -5,8 +5,6 @@ import { rowKey } from './messageState';
 export interface DueRow {
   readonly id: string;
   readonly peerId: string;
-  /** The sender's rosters have just been fetched. */
-  readonly fetched: boolean;
   /** Open the row even if it is open already: its sender may have lost trust since. */
   readonly anew: boolean;
 }
@@ -29,11 +27,11 @@ export class OpeningQueue {
   }
 
   /** Takes the ids of a page newest first, as a person reads upwards from the end. */
-  add(peerId: string, ids: readonly string[], how: Partial<Pick<DueRow, 'fetched' | 'anew'>> = {}): void {
+  add(peerId: string, ids: readonly string[], anew = false): void {
     const keys = ids.map((id) => rowKey(peerId, id));
     for (const [at, id] of ids.entries()) {
-      const { fetched = false, anew = false } = this.due.get(keys[at]!) ?? {};
-      this.due.set(keys[at]!, { id, peerId, fetched: fetched || !!how.fetched, anew: anew || !!how.anew });
+      const wasAnew = this.due.get(keys[at]!)?.anew ?? false;
+      this.due.set(keys[at]!, { id, peerId, anew: anew || wasAnew });
     }
     if (keys.length === 1) this.news.push(keys[0]!);
     else this.pages.push(keys.reverse());
