@@ -135,6 +135,67 @@ test('a closed thread learns what was written and deleted offline, and what of i
   await people.until('it is gone', () => ben.reads(ada.id).join() === 'read offline');
 });
 
+test('a badge counts what is there to read, not what was deleted or a change of the consent to forwarding', async () => {
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  const unread = ({ chats }: Phone) => chats.state.threads[0]?.unread;
+  const remove = async (text: string) => {
+    ada.chats.remove(ada.chats.state.byPeer.get(ben.id)!.messages.find(({ body }) => body === text)!.id);
+    await people.until('it is gone', () => !ada.reads(ben.id).includes(text));
+  };
+  void ada.chats.sending.send(ben.id, 'read');
+  await people.until('Ben hears', () => ben.news.length === 1);
+  ben.chats.threads.markRead(ada.id, people.clock.now());
+  await people.clock.advance(1000);
+  ben.cut();
+  void ada.chats.sending.send(ben.id, 'missed');
+  await people.until('it is sent', () => ada.reads(ben.id).length === 2);
+  people.lies.holdBack('dm-history');
+  ben.connect();
+  await people.clock.advance(1000);
+  await remove('read');
+  await people.clock.advance(1000);
+  people.lies.behave();
+  people.lies.release();
+  await people.until('he has it', () => ben.reads(ada.id).join() === 'missed');
+  expect(unread(ben)).toBe(1);
+
+  ben.end();
+  const again = people.phone(ben.account, ben.kept);
+  await people.until('he is back', () => people.isReady(again) && unread(again) === 1);
+  await remove('missed');
+  await readBack(again, ada.id);
+  expect(unread(again)).toBe(0);
+
+  again.chats.threads.close(ada.id);
+  await people.outcome(ada.chats.sending.setAllowForwardOut(ben.id, true));
+  await people.clock.advance(1000);
+  again.cut();
+  again.connect();
+  await people.clock.advance(5000);
+  expect(unread(again)).toBe(0);
+});
+
+test('a closed thread loads what it missed also if the server lists the threads late, and a message comes before', async () => {
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  const write = async (text: string) => {
+    void ada.chats.sending.send(ben.id, text);
+    await people.until('it is sent', () => ada.reads(ben.id).at(-1) === text);
+  };
+  await write('one');
+  await people.until('Ben hears', () => ben.news.length === 1);
+  ben.cut();
+  await write('two');
+  const { threads } = ben.chats;
+  const listed = vi.spyOn(threads, 'listed').mockImplementation(() => {});
+  ben.connect();
+  await people.clock.advance(1000);
+  await write('three');
+  listed.mockRestore();
+  const { ts } = ada.chats.state.byPeer.get(ben.id)!.messages.at(-1)!;
+  threads.listed([{ id: ada.id, lastActivityTs: ts, unread: 3 }]);
+  await people.until('he has all', () => ben.reads(ada.id).join() === 'one,two,three');
+});
+
 test('after a break the thread on the screen comes first, and the others follow one by one', async () => {
   const ben = await people.settled('Ben');
   const friends = [await people.settled('Ada'), await people.settled('Cat'), await people.settled('Dan')];

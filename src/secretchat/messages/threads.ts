@@ -77,18 +77,19 @@ export class SecretThreads {
     const before = new Map(core.state.threads.map((thread) => [thread.id, thread]));
     for (const { id, lastActivityTs, unread } of threads) {
       this.listedAt.set(id, lastActivityTs);
-      const { place, list, newest } = core.windows.at(id);
-      if (place !== 'present' && (list || unread > 0) && newest?.ts !== lastActivityTs) this.behind.add(id);
+      const { place, list, cuts } = core.windows.at(id);
+      if (place !== 'present' && (list || unread > 0) && cuts.at(-1) !== lastActivityTs) this.behind.add(id);
     }
     this.list(threads);
-    // Counts may have been made before a read mark arrived. What is left is told by the history, once it is whole.
-    for (const [id] of this.counts.recount(threads, () => false)) {
-      if (!this.behind.has(id)) this.countFromMark(id);
-    }
+    this.counts.recount(threads, () => false);
+    // The server may count what was just read, and counts changes of the consent to forwarding. What is left is told by
+    // the history, once it is whole.
+    for (const { id } of threads) if (!this.behind.has(id)) this.countFromMark(id);
     this.leaveOutLookedAt();
     if (this.isBack) for (const thread of core.state.threads) this.catchUp(thread, before.get(thread.id));
     this.isBack = false;
     this.isListed = true;
+    this.loadMissed();
   }
 
   /** Puts the threads on the screens, with what is unread in them and the latest active first. */
@@ -182,8 +183,8 @@ export class SecretThreads {
 
   /** Lowers the unread count to what was written since the person last read here, if all of that is loaded. */
   private countFromMark(peerId: string): void {
-    const readUpTo = this.counts.markOfUnread(peerId);
-    if (readUpTo === undefined) return;
+    if (!this.counts.unread.get(peerId)) return;
+    const readUpTo = this.counts.markOfUnread(peerId) ?? 0;
     const newer = this.core.windows.at(peerId).loadedSince(readUpTo);
     const left = newer?.filter((row) => row.ts > readUpTo && isCounted(row, peerId));
     this.counts.lower(peerId, left?.length, undefined);
@@ -222,7 +223,8 @@ export class SecretThreads {
     if (unread === 0) return;
     const theirs = this.core.thread(peerId).messages.filter((row) => isCounted(row, peerId));
     const gone = theirs.slice(-unread).find(({ id }) => id === messageId);
-    if (!gone) return;
+    // While some are missing, only those that came live are known to be the newest.
+    if (!gone || (this.behind.has(peerId) && !this.core.windows.isNews(gone))) return;
     this.counts.lower(peerId, unread - 1, undefined);
     if (unread === 1) this.parts.onReadElsewhere(peerId, gone.ts);
   }
