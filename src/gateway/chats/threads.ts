@@ -379,7 +379,7 @@ export class Threads {
   /** Called when the history was read from the present back to `ts`, where this page begins. */
   private onReadBackTo(key: string, ts: number, page: HistoryFrame): void {
     this.pending.onReadBackTo(key, ts);
-    const readUpTo = this.counts.markOfUnread(key);
+    const readUpTo = this.counts.settleMark(key);
     if (readUpTo !== undefined && ts <= readUpTo) {
       // While the window shows the past, only the newest page tells what is unread.
       const newestPage = page.before === undefined ? page.messages : undefined;

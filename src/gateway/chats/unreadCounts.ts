@@ -8,7 +8,7 @@ import type { Names } from './historyWindows';
 interface ReadMark {
   readonly names: Names;
   readonly upToTs: number;
-  /** Sent since the server's last counts: its next ones may have been made without this mark. */
+  /** The server's counts may have been made without this mark, until the history tells what is unread after it. */
   readonly isNew: boolean;
 }
 
@@ -31,7 +31,7 @@ export class UnreadCounts {
   readonly unread: LiveMap<string, number>;
   readonly mentions: LiveMap<string, number>;
   private readonly marks = new Map<string, ReadMark>();
-  /** Where the mark was sent again on this connection: a server may answer each one with new counts. */
+  /** Where the same mark was sent again on this connection: a server may answer each one with new counts. */
   private readonly repeated = new Set<string>();
 
   constructor(private readonly options: UnreadCountsOptions) {
@@ -63,6 +63,7 @@ export class UnreadCounts {
   noteRead(key: string, names: Names, upToTs: number): boolean {
     if (upToTs <= (this.marks.get(key)?.upToTs ?? Number.NEGATIVE_INFINITY)) return false;
     this.marks.set(key, { names, upToTs, isNew: true });
+    this.repeated.delete(key);
     return true;
   }
 
@@ -80,13 +81,13 @@ export class UnreadCounts {
     for (const { id, unread: n = 0, mentionUnread: m = 0, lastActivityTs } of counts) {
       if (n <= 0 || isLookedAt(id)) continue;
       const mark = this.marks.get(id);
-      if (mark) {
-        if (!this.repeated.has(id)) this.options.sendMark(mark.names, mark.upToTs);
+      const isRead = mark && lastActivityTs !== undefined && lastActivityTs <= mark.upToTs;
+      if (mark && !this.repeated.has(id)) {
         this.repeated.add(id);
-        if (lastActivityTs !== undefined && lastActivityTs <= mark.upToTs) continue;
-        if (mark.isNew) unclear.push([id, mark.names]);
-        this.marks.set(id, { ...mark, isNew: false });
+        this.options.sendMark(mark.names, mark.upToTs);
+        if (mark.isNew && !isRead) unclear.push([id, mark.names]);
       }
+      if (isRead) continue;
       unread.set(id, n);
       if (m > 0) mentions.set(id, m);
     }
@@ -95,9 +96,14 @@ export class UnreadCounts {
     return unclear;
   }
 
-  /** How far the person has read here; undefined when that is not known, or nothing counts as unread. */
-  markOfUnread(key: string): number | undefined {
-    return this.unread.get(key) ? this.marks.get(key)?.upToTs : undefined;
+  /**
+   * To be called when the history can tell what is unread. Returns how far the person has read here; undefined when that
+   * is not known, or nothing counts as unread.
+   */
+  settleMark(key: string): number | undefined {
+    const mark = this.unread.get(key) ? this.marks.get(key) : undefined;
+    if (mark) this.marks.set(key, { ...mark, isNew: false });
+    return mark?.upToTs;
   }
 
   /** Returns what is still unread. */

@@ -91,28 +91,38 @@ const history = (messages: ChatMessage[], more: object = {}) =>
   sync.handle({ type: 'channel-history', channelId: 'c1', messages, hasMore: true, ...more });
 
 test.each([
-  ['offline', true],
-  ['as the line died', false],
-])('a channel read %s is reported as read again, and only newer messages count', (_when, down) => {
+  ['offline', true, 1],
+  ['as the line died', false, 0],
+])('a channel read %s is reported as read again, and only newer messages count', (_when, down, mentions) => {
   const counted = (unread: number) =>
-    list(community('c', { channels: [channel('c1', { unread, mentionUnread: 1 })] }));
+    list(community('c', { channels: [channel('c1', { unread, mentionUnread: mentions })] }));
   counted(2);
   line.state.down = down;
   chat().markRead(20);
   line.state.down = false;
-  sent.length = 0;
-  counted(3);
-  expect([sync.api.unread.get('c1'), sent]).toEqual([
-    3,
-    [
-      { type: 'channel-read', communityId: 'c', channelId: 'c1', upToTs: 20 },
-      { type: 'channel-history-req', communityId: 'c', channelId: 'c1' },
-    ],
-  ]);
+  // The first connection breaks before the history comes, and the server may answer a mark with another list.
+  for (const lists of [1, 2]) {
+    sync.handle({ type: 'auth-ok', features: FEATURES });
+    sent.length = 0;
+    for (let i = 0; i < lists; i++) counted(3);
+    expect([sync.api.unread.get('c1'), sent]).toEqual([
+      3,
+      [
+        { type: 'channel-read', communityId: 'c', channelId: 'c1', upToTs: 20 },
+        { type: 'channel-history-req', communityId: 'c', channelId: 'c1' },
+      ],
+    ]);
+  }
   history([message(10), message(20), message(30)]);
   expect([sync.api.unread.get('c1'), sync.api.mentionUnread.get('c1') ?? 0]).toEqual([1, 0]);
   counted(1);
   expect(asked('channel-history-req')).toBe(1);
+  // The server makes the next list before it hears of this mark.
+  chat().markRead(30);
+  counted(1);
+  expect(asked('channel-history-req')).toBe(2);
+  history([message(20), message(30)]);
+  expect(sync.api.unread.get('c1') ?? 0).toBe(0);
 });
 
 describe('communities', () => {

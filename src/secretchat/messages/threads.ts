@@ -184,7 +184,7 @@ export class SecretThreads {
   /** Lowers the unread count to what was written since the person last read here, if all of that is loaded. */
   private countFromMark(peerId: string): void {
     if (!this.counts.unread.get(peerId)) return;
-    const readUpTo = this.counts.markOfUnread(peerId) ?? 0;
+    const readUpTo = this.counts.settleMark(peerId) ?? 0;
     const newer = this.core.windows.at(peerId).loadedSince(readUpTo);
     const left = newer?.filter((row) => row.ts > readUpTo && isCounted(row, peerId));
     this.counts.lower(peerId, left?.length, undefined);
