@@ -225,6 +225,27 @@ test('a message that the server also names in another friend’s thread can be r
   expect(ada.reads(cat.id)).not.toContain('one');
 });
 
+test.each([
+  ['below a newer question', 'Yes', DAY_MS],
+  ['below an older question', 'Yes', -DAY_MS],
+  ['below a newer question after an edit', 'Yes!', DAY_MS],
+])('an answer that the server moves %s bears a note', async (_where, text, moved) => {
+  const people = createPeople();
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  void ben.chats.sending.send(ada.id, 'Yes');
+  await people.until('it is sent', () => ben.reads(ada.id).join() === 'Yes');
+  const { id, ts } = ben.chats.state.byPeer.get(ada.id)!.messages[0]!;
+  if (text !== 'Yes') await ben.chats.editing.edit(ada.id, id, text);
+  await people.until('it is read', () => ada.reads(ben.id).join() === text);
+  people.lies.lie('dm-history', ({ messages, ...frame }) => [
+    { ...frame, messages: [{ editedAt: ts, ...(messages as Frame[])[0], ts: ts + moved }] },
+  ]);
+  ada.chats.threads.open(ben.id);
+  await people.clock.advance(1000);
+  const [row] = ada.chats.state.byPeer.get(ben.id)!.messages;
+  expect(row).toMatchObject({ body: text, ts: ts + moved, secretRow: { warnings: ['skew'] } });
+});
+
 test('made-up keys are told apart from those that came and went before anybody saw them', async () => {
   const people = createPeople();
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
