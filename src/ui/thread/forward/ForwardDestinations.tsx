@@ -6,6 +6,7 @@ import { Avatar } from '../../controls/Avatar';
 import { SearchField } from '../../controls/SearchField';
 import { createStyles } from '../../createStyles';
 import { Icon } from '../../Icon';
+import { NewlyShown } from '../../overlays/NewlyShown';
 import { Text } from '../../Text';
 import { colors, iconSize, radius, space, typeScale } from '../../theme';
 import { type ForwardDestination, filterForwardDestinations } from './forwarding';
@@ -49,28 +50,31 @@ export function ForwardDestinations({
         onChange={setQuery}
         testID="forward-search"
       />
-      <FlatList
-        testID="forward-destinations"
-        nestedScrollEnabled
-        keyboardShouldPersistTaps="handled"
-        style={[styles.list, { maxHeight: Math.round(LIST_SHARE * height) }]}
-        data={found}
-        extraData={busyRef}
-        keyExtractor={({ place }) => refOf(place)}
-        ListEmptyComponent={<Text style={styles.nothing}>No conversation matches “{query.trim()}”.</Text>}
-        renderItem={({ item: destination }) => {
-          const busy = refOf(destination.place) === busyRef;
-          return (
-            <Destination
-              ref={busy ? busyRow : undefined}
-              destination={destination}
-              busy={busy}
-              blocked={busyRef !== null}
-              onPress={() => onConfirm(destination)}
-            />
-          );
-        }}
-      />
+      {/* A tap sends the message at once. The second half of a slow double tap on "Forward" must not. */}
+      <NewlyShown question>
+        <FlatList
+          testID="forward-destinations"
+          nestedScrollEnabled
+          keyboardShouldPersistTaps="handled"
+          style={[styles.list, { maxHeight: Math.round(LIST_SHARE * height) }]}
+          data={found}
+          extraData={busyRef}
+          keyExtractor={({ place }) => refOf(place)}
+          ListEmptyComponent={<Text style={styles.nothing}>No conversation matches “{query.trim()}”.</Text>}
+          renderItem={({ item: destination }) => {
+            const busy = refOf(destination.place) === busyRef;
+            return (
+              <Destination
+                ref={busy ? busyRow : undefined}
+                destination={destination}
+                busy={busy}
+                blocked={busyRef !== null}
+                onPress={() => onConfirm(destination)}
+              />
+            );
+          }}
+        />
+      </NewlyShown>
     </>
   );
 }

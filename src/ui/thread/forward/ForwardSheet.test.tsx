@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { CarryMedia } from '../../../media/send/forwardMedia';
+import { middleOf, tap } from '../../../platform/doubles/finger';
 import type { Attachment } from '../../../vocabulary/files/media';
 import { ForwardSheet } from './ForwardSheet';
 import type { ForwardDestination, ForwardSubject } from './forwarding';
@@ -66,6 +67,8 @@ const row = (ref: string) => page.getByTestId(`forward-dest-${ref}`);
 
 test('if attachments can’t be forwarded, the text is sent alone and the person knows it', async () => {
   await render(<Forward carryMedia={null} />);
+  // The second half of a slow double tap on the button that opened the sheet sends nothing.
+  tap(middleOf(row('dm:ann').element()));
   await expect
     .element(page.getByTestId('forward-attachment-warning'))
     .toHaveTextContent("The attachment won't be forwarded — only the text.");
