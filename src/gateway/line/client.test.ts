@@ -1,6 +1,9 @@
+import type { AddressInfo } from 'node:net';
 import { expect, test, vi } from 'vitest';
+import { WebSocketServer } from 'ws';
 import { createFakeClock } from '../../platform/doubles/clock';
 import { takeFaults } from '../../platform/doubles/faults';
+import { openNodeSocket } from '../../platform/doubles/nodeSocket';
 import { createFakeSockets } from '../../platform/doubles/socket';
 import { MAX_FRAME_BYTES } from '../../vocabulary/limits';
 import { dmSends, groupSends } from '../chats/sends';
@@ -401,6 +404,24 @@ test('the wait between attempts doubles to half a minute until the server lets t
   expect(last().readyState).toBe('connecting');
 });
 
+test('a server that lets the phone in and closes each connection at once is asked less and less often, until one lasts', async () => {
+  const { client, clock, sockets, last, signIn } = setUp();
+  client.connect();
+  const breakAfter = async (lifeMs: number, code = 1013) => {
+    signIn();
+    await clock.advance(lifeMs);
+    last().drop(code);
+    const [lost, attempts] = [clock.now(), sockets.length];
+    while (sockets.length === attempts) await clock.advance(100);
+    return (clock.now() - lost) / 1000;
+  };
+  const waits = [];
+  for (const life of [200, 200, 200, 200, 200, 200, 200, 200, 200, 5000, 200])
+    waits.push(await breakAfter(life));
+  expect(waits.map(Math.round)).toEqual([1, 1, 1, 2, 4, 8, 16, 30, 30, 1, 1]);
+  for (let n = 0; n < 5; n++) expect(Math.round(await breakAfter(200, 1006))).toBe(1);
+});
+
 test('a silent line is replaced after 45 seconds, or 90 after two failures, but only when the server has to answer', async () => {
   const { client, clock, sockets, last, signIn } = setUp();
   client.connect();
@@ -537,6 +558,23 @@ test('a network that returns is used at once, and whatever fails there is soon t
   client.networkReturned();
   await clock.advance(0);
   expect(sockets.length).toBe(8);
+});
+
+test('the log has the code and the reason with which the server closed a connection', async () => {
+  const server = new WebSocketServer({ port: 0 });
+  server.on('connection', (socket) => socket.close(1013, 'too busy'));
+  const log = vi.spyOn(console, 'info').mockImplementation(() => {});
+  const { port } = server.address() as AddressInfo;
+  const client = new GatewayClient({
+    url: `ws://127.0.0.1:${port}`,
+    openSocket: openNodeSocket,
+    clock: createFakeClock(),
+    sentFrames: new SentFrames(),
+  });
+  client.connect();
+  await vi.waitFor(() => expect(log).toHaveBeenCalledWith('[gateway] close 1013 too busy'));
+  client.close();
+  server.close();
 });
 
 test('closing answers pending awaitLive calls, leaves the saved outbox alone and never reconnects', async () => {

@@ -1,6 +1,6 @@
 import type { Cancel, Clock } from '../../platform/clock';
 import { log } from '../../platform/log';
-import type { Socket, SocketOpener } from '../../platform/network/socket';
+import { BROKEN, type Socket, type SocketOpener } from '../../platform/network/socket';
 import { jsonObject } from '../../vocabulary/jsonObject';
 import type { Frame } from '../contracts';
 
@@ -14,6 +14,15 @@ const LAST_PATIENT_BEAT = 6;
 const OPENING_BEAT_MS = 15_000;
 /** While somebody waits to hear whether the connection still works. Slow lines get longer beats. */
 const DOUBT_BEAT_MS = 1000;
+/**
+ * A server that closes a connection sooner after the sign-in may have too much to do, or fail on something of this account.
+ */
+const SHORT_LIFE_MS = 3000;
+/**
+ * While it starts again, a few connections in a row may be as short. And if something that the phone sends breaks them, that
+ * is given up after `MOST_TRIES`: the person shouldn't have to wait long for it.
+ */
+const MOST_SHORT_LIVES = 3;
 /** The browser opens a socket in about four steps, each of which waits for an answer. */
 const ANSWERS_TO_OPEN = 4;
 
@@ -54,6 +63,9 @@ export class ReconnectingSocket {
   private retryMs: number;
   // Times are those of the monotonic clock: the person may set the phone's clock.
   private openedAt = 0;
+  private letInAt = Number.NEGATIVE_INFINITY;
+  /** How many connections in a row the server closed after a short life. */
+  private shortLives = 0;
   /** Whether the server has ever answered a ping. */
   private answersPings = false;
   /** The unanswered pings of this socket; the server answers them in order. */
@@ -134,6 +146,7 @@ export class ReconnectingSocket {
    */
   letIn(): void {
     this.retryMs = this.options.firstRetryMs;
+    this.letInAt = this.clock.monotonic();
     this.pings = [];
     this.beatEvery(this.options.pingIntervalMs);
     this.ping();
@@ -158,7 +171,7 @@ export class ReconnectingSocket {
   }
 
   private open(): void {
-    const { name, url, openSocket, pingIntervalMs } = this.options;
+    const { name, url, openSocket, pingIntervalMs, longestRetryMs } = this.options;
     this.detach();
     this.openedAt = this.clock.monotonic();
     log.info(`[${name}] connecting to ${url}`);
@@ -179,9 +192,13 @@ export class ReconnectingSocket {
       if (this.isIn) this.ping();
     };
     socket.onMessage = (text) => this.receive(text);
-    socket.onClose = () => {
-      log.info(`[${name}] close`);
-      this.lose(this.retryMs);
+    socket.onClose = (code, reason) => {
+      log.info(`[${name}] close ${code} ${reason}`);
+      // Some networks break each connection after a moment. Whoever waits there would hardly ever be connected.
+      const wasShort = code !== BROKEN && this.clock.monotonic() - this.letInAt < SHORT_LIFE_MS;
+      this.shortLives = wasShort ? this.shortLives + 1 : 0;
+      const patience = 2 ** Math.max(0, this.shortLives - MOST_SHORT_LIVES);
+      this.lose(Math.min(this.retryMs * patience, longestRetryMs));
     };
   }
 

@@ -1,5 +1,5 @@
 import type { Frame } from '../../gateway/contracts';
-import type { Socket } from '../../platform/network/socket';
+import { BROKEN, type Socket } from '../../platform/network/socket';
 
 export interface RoomSocket extends Socket {
   /** Breaks the connection. Unless `isNoticed`, the server learns of it only when the same participant joins again. */
@@ -73,7 +73,7 @@ export function createFakeRooms(delay: () => Promise<void> = async () => {}): (u
         if (state === 'closed') return;
         state = 'closed';
         if (isNoticed) leave(self, 'peer-reconnecting');
-        socket.onClose?.();
+        socket.onClose?.(BROKEN, '');
       },
       onOpen: null,
       onMessage: null,

@@ -1,4 +1,4 @@
-import type { Socket, SocketOpener, SocketState } from '../network/socket';
+import { BROKEN, type Socket, type SocketOpener, type SocketState } from '../network/socket';
 
 /** A socket whose other end is the test. */
 export class FakeSocket implements Socket {
@@ -6,7 +6,7 @@ export class FakeSocket implements Socket {
   bufferedAmount = 0;
   onOpen: (() => void) | null = null;
   onMessage: ((text: string) => void) | null = null;
-  onClose: (() => void) | null = null;
+  onClose: ((code: number, reason: string) => void) | null = null;
   /** Every text written, oldest first. */
   readonly sent: string[] = [];
 
@@ -39,10 +39,10 @@ export class FakeSocket implements Socket {
   }
 
   /** The connection is gone, whoever ended it. */
-  drop() {
+  drop(code = BROKEN) {
     if (this.readyState === 'closed') return;
     this.readyState = 'closed';
-    this.onClose?.();
+    this.onClose?.(code, '');
   }
 }
 

@@ -1,5 +1,8 @@
 export type SocketState = 'connecting' | 'open' | 'closing' | 'closed';
 
+/** The code of a connection that broke without a word from the server. */
+export const BROKEN = 1006;
+
 /** A connection that carries text messages. Set a handler to null to stop hearing of its event. */
 export interface Socket {
   readonly readyState: SocketState;
@@ -10,8 +13,8 @@ export interface Socket {
   close(): void;
   onOpen: (() => void) | null;
   onMessage: ((text: string) => void) | null;
-  /** Comes once, also after an error or a connection that never opened. */
-  onClose: (() => void) | null;
+  /** Comes once, also after an error or a connection that never opened, with the server's code and reason. */
+  onClose: ((code: number, reason: string) => void) | null;
 }
 
 /** Opens a connection at once; throws for an address that can't be one. */
@@ -48,7 +51,7 @@ export function wrapSocket(raw: StandardSocket): Socket {
   raw.onmessage = ({ data }: { data: unknown }) => {
     if (typeof data === 'string') socket.onMessage?.(data);
   };
-  raw.onclose = () => socket.onClose?.();
+  raw.onclose = ({ code, reason }: { code: number; reason: string }) => socket.onClose?.(code, reason);
   return socket;
 }
 
