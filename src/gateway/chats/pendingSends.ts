@@ -20,7 +20,7 @@ import {
 import type { SendFailureReason } from '../../vocabulary/chat/sendFailures';
 import { DM_ACK_SWEEP_MS, SEND_SEARCH_TIMEOUT_MS } from '../../vocabulary/chat/timing';
 import type { KeptSends } from '../contracts';
-import { OUTBOX_FUTURE_SKEW_MS } from '../line/outboxRules';
+import { MOST_TRIES, OUTBOX_FUTURE_SKEW_MS } from '../line/outboxRules';
 
 interface PendingSendsOptions {
   readonly type: SendFrameType;
@@ -46,9 +46,6 @@ interface Search {
 }
 
 type Extra = Readonly<Record<string, unknown>>;
-
-/** A text that was lost so often may itself be what breaks the connection, and then nothing else would work either. */
-export const MOST_TRIES = 5;
 
 const NONCE_LETTER: Record<SendFrameType, string> = { 'dm-send': '', 'group-send': 'g', 'channel-send': 'c' };
 

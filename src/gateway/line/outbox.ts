@@ -10,6 +10,7 @@ import type { Unheard } from '../unheard';
 import {
   dedupeOutbox,
   dropReplaced,
+  MOST_TRIES,
   OUTBOX_MAX_ENTRIES,
   requestKey,
   roomFor,
@@ -48,6 +49,10 @@ export class Outbox {
   private isRestored: boolean;
   /** Whether the server echoes the nonces of group and channel texts too. */
   private confirmsAll = true;
+  /** Whether the server has answered a ping since the sign-in. */
+  private isHeard = false;
+  /** How many connections each change was written on that then broke, although the server had read from them. */
+  private readonly losses = new WeakMap<OutboxEntry, number>();
   /** How many waiting entries may go out before the next heartbeat. */
   private allowance = OUTBOX_MAX_ENTRIES;
 
@@ -118,6 +123,7 @@ export class Outbox {
 
   /** Called when the server has answered a ping; drops the entries that this confirms. */
   ponged(unanswered: number): void {
+    this.isHeard = true;
     const arrived = this.unconfirmed.ponged(unanswered);
     if (this.entries.some((entry) => arrived.has(entry)))
       this.set(this.entries.filter((entry) => !arrived.has(entry)));
@@ -134,10 +140,17 @@ export class Outbox {
     this.allowance = OUTBOX_MAX_ENTRIES;
     const lost = this.unconfirmed.lineLost();
     if (lost.some(({ msg }) => this.wordOf(msg) !== 'repeated')) this.options.onChangeInDoubt?.();
+    // A server that is too busy to read has not failed on the changes.
+    if (!this.isHeard) return;
+    for (const entry of lost) this.losses.set(entry, (this.losses.get(entry) ?? 0) + 1);
+    // Only the first: the server may never have come to those behind it.
+    const harmful = lost.find((entry) => this.losses.get(entry)! >= MOST_TRIES);
+    if (harmful) this.giveUp([harmful]);
   }
 
   /** Called at sign-in, when the server has said what it supports. */
   setConfirmsAll(confirmsAll: boolean): void {
+    this.isHeard = false;
     this.confirmsAll = confirmsAll;
     if (!confirmsAll) this.set(this.entries.filter(this.canSettle));
   }

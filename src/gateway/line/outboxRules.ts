@@ -4,6 +4,8 @@ import { utf8ByteLength } from '../../vocabulary/text';
 import type { SentFrames, WithoutLine } from './sentFrames';
 
 export const OUTBOX_MAX_ENTRIES = 50;
+/** What was lost so often may itself be what breaks the connection, and then nothing else would work either. */
+export const MOST_TRIES = 5;
 const OUTBOX_TTL_MS = 24 * 60 * 60 * 1000;
 /** How far ahead of the clock an entry may be dated: phones set their time back now and then. */
 export const OUTBOX_FUTURE_SKEW_MS = 5 * 60 * 1000;

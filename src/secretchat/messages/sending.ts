@@ -3,7 +3,7 @@
 
 import { SECRET_SENT_AT_SKEW_MS } from '../../e2e/limits';
 import { newMessageUuid } from '../../e2e/message/header';
-import { MOST_TRIES } from '../../gateway/chats/pendingSends';
+import { MOST_TRIES } from '../../gateway/line/outboxRules';
 import { type Cancel, pause } from '../../platform/clock';
 import { createMutexes } from '../../platform/locks';
 import type { SendFailureReason } from '../../vocabulary/chat/sendFailures';
