@@ -403,5 +403,5 @@ test('whatever a field of a frame becomes, no handler fails and the next good fr
   expect(structuredClone(state())).toEqual(before);
   const warnings = vi.mocked(console.warn).mock.calls.map(([text]) => text);
   expect(warnings.filter((text) => / failed/.test(text))).toEqual([]);
-  expect(warnings).toContain('[gateway] a friend-list frame lacks what it needs');
+  expect(warnings).toContain('[gateway] a friend-list frame lacks what it needs: friends');
 });

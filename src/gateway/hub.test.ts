@@ -3,7 +3,7 @@ import { takeFaults } from '../platform/doubles/faults';
 import { Signal } from '../state/signal';
 import { apiOf } from '../state/store';
 import { createHub } from './hub';
-import { fields, text } from './readers';
+import { fields, list, text, time } from './readers';
 import { createSynchroniser, type FrameReaders } from './synchroniser';
 
 const shared = { news: fields({ title: text }) };
@@ -43,6 +43,24 @@ test('areas take their turn in their order, whatever fails in one of them', () =
   ]);
   expect([hub.hello(), hub.apis.last.name]).toEqual([{ a: true, b: true }, 'last']);
   error.mockRestore();
+});
+
+test('the log says once which field kept something from showing, and what this version doesn’t know', () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const item = fields({ at: time });
+  const frames = { news: fields({ first: item, items: list(fields({ item })) }) };
+  const { read } = createHub({ area: area('one', [], { frames }) });
+  const good = { at: 1 };
+  const bad = { at: '2026-03-02T10:00' };
+  const page = { type: 'news', first: good, items: [{ item: good }] };
+  const pages = [page, { ...page, first: bad }, { ...page, items: [{ item: bad }, { item: good }] }];
+  for (const frame of [...pages, ...pages, { type: 'from-the-future' }]) read(frame);
+  expect(warn.mock.calls.flat()).toEqual([
+    '[gateway] a news frame lacks what it needs: at, first',
+    '[gateway] a news frame has parts that lack what they need: at, item',
+    '[gateway] a from-the-future frame is of no type that this version knows',
+  ]);
+  warn.mockRestore();
 });
 
 test('no area reads a frame in a way of its own', () => {

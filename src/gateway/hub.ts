@@ -2,6 +2,7 @@
 // screens one set of apis.
 
 import { attempt } from '../platform/faults';
+import { log } from '../platform/log';
 import type { ConnectionSyncs, Frame } from './contracts';
 import { connectionFrames } from './line/frames';
 import type { Reader } from './readers';
@@ -36,6 +37,19 @@ export function createHub<Syncs extends Synchronisers>(synchronisers: Syncs): Hu
     }
   }
 
+  // Whoever looks for something that doesn't show finds it here. Once is enough: the server may send the same every second.
+  const told = new Set<string>();
+  const tell = (type: string, why: string) => {
+    const text = `[gateway] a ${type} frame ${why}`;
+    if (told.has(text)) return;
+    told.add(text);
+    log.warn(text);
+  };
+
+  /** The fields for want of which the frame that is being read, or parts of it, can't be used. */
+  const lacking = new Set<string>();
+  const lack = (field: string) => void lacking.add(field);
+
   const apis = Object.defineProperties(
     {} as ApisOf<Syncs>,
     Object.fromEntries(named.map(([name, sync]) => [name, { enumerable: true, get: sync.get }])),
@@ -50,8 +64,19 @@ export function createHub<Syncs extends Synchronisers>(synchronisers: Syncs): Hu
       };
     },
     read(frame) {
-      const known = frames.get(frame.type);
-      return ((known ? known.read(frame) : frame) ?? null) as Frame | null;
+      const { type } = frame;
+      const known = frames.get(type);
+      if (!known) {
+        tell(type, 'is of no type that this version knows');
+        return frame;
+      }
+      const read = known.read(frame, lack);
+      if (!read || lacking.size > 0) {
+        const whose = read ? 'has parts that lack what they need' : 'lacks what it needs';
+        tell(type, `${whose}: ${[...lacking].join(', ')}`);
+        lacking.clear();
+      }
+      return (read ?? null) as Frame | null;
     },
     offer(frame) {
       for (const [name, sync] of frames.get(frame.type)?.heardBy ?? []) {

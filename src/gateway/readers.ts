@@ -8,8 +8,11 @@ import { oneLine } from '../vocabulary/text';
 const FIRST_TIME = Date.UTC(1000, 0, 1);
 const LAST_TIME = Date.UTC(9999, 0, 1);
 
-/** Gives undefined for a value that can't be used. */
-export type Reader<T> = (value: unknown) => T | undefined;
+/**
+ * Gives undefined for a value that can't be used. `lack`, for the log, hears the names of the fields for want of which
+ * that or something within it is left out; the innermost comes first.
+ */
+export type Reader<T> = (value: unknown, lack?: (field: string) => void) => T | undefined;
 
 export type ReadBy<R> = R extends Reader<infer T> ? T : never;
 
@@ -70,35 +73,35 @@ export const maybe = <T>(reader: Reader<T>): Maybe<T> => ({ maybe: reader });
 /** Gives `fallback` for a value that is missing or can't be used. */
 export const or =
   <T>(reader: Reader<T>, fallback: NoInfer<T>): Reader<T> =>
-  (value) =>
-    reader(value) ?? fallback;
+  (value, lack) =>
+    reader(value, lack) ?? fallback;
 
 export const orNull = <T>(reader: Reader<T>): Reader<T | null> => or<T | null>(reader, null);
 
 /** The first reader that can use the value reads it. */
 export const either =
   <A, B>(first: Reader<A>, second: Reader<B>): Reader<A | B> =>
-  (value) =>
-    first(value) ?? second(value);
+  (value, lack) =>
+    first(value) ?? second(value, lack);
 
 /** Leaves out the entries that can't be used. */
 export const list =
   <T>(reader: Reader<T>): Reader<readonly T[]> =>
-  (value) => {
+  (value, lack) => {
     if (!Array.isArray(value)) return undefined;
     // Nearly always every entry is valid, and the same array can be given back.
     let sound = 0;
     while (sound < value.length && reader(value[sound]) === value[sound]) sound++;
     if (sound === value.length) return value;
-    return value.map((entry) => reader(entry)).filter((entry) => entry !== undefined);
+    return value.map((entry) => reader(entry, lack)).filter((entry) => entry !== undefined);
   };
 
 /** An object whose keys are ids. */
 export const byId =
   <T>(reader: Reader<T>): Reader<Readonly<Record<string, T>>> =>
-  (value) => {
+  (value, lack) => {
     if (!isFields(value)) return undefined;
-    const sound = (held: unknown) => reader(held) === held;
+    const sound = (held: unknown) => reader(held, lack) === held;
     if (Object.values(value).every(sound)) return value as Readonly<Record<string, T>>;
     return Object.fromEntries(Object.entries(value).filter(([, held]) => sound(held))) as Record<string, T>;
   };
@@ -110,13 +113,16 @@ export function fields<S extends Shape>(shape: S): Reader<Read<S>> {
     if ('maybe' in reader) others.set(key, reader.maybe);
     else needed.push([key, reader]);
   }
-  return (value) => {
+  return (value, lack) => {
     if (!isFields(value)) return undefined;
     let changed: Record<string, unknown> | null = null;
     for (const [key, reader] of needed) {
       const held = value[key];
-      const read = reader(held);
-      if (read === undefined) return undefined;
+      const read = reader(held, lack);
+      if (read === undefined) {
+        lack?.(key);
+        return undefined;
+      }
       if (read === held) continue;
       changed ??= { ...value };
       changed[key] = read;
@@ -124,7 +130,7 @@ export function fields<S extends Shape>(shape: S): Reader<Read<S>> {
     for (const key in value) {
       const reader = others.get(key);
       if (!reader) continue;
-      const read = reader(value[key]);
+      const read = reader(value[key], lack);
       if (read === value[key]) continue;
       changed ??= { ...value };
       if (read === undefined) delete changed[key];

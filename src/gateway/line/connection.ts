@@ -242,10 +242,7 @@ export function createGatewayConnection(
     if (signedOut && !SIGNED_OUT_TYPES.has(received.type)) return;
     // The frame may be of any type; those that the `switch` doesn't know go on to `offer`.
     const frame = syncs.read(received) as (Frame & ConnectionFrame) | null;
-    if (!frame) {
-      log.warn(`[gateway] a ${received.type} frame lacks what it needs`);
-      return;
-    }
+    if (!frame) return;
     switch (frame.type) {
       case 'auth-ok':
         authenticate(own, frame);
