@@ -24,6 +24,7 @@ test.each<[keyof AuthApi, number, unknown, unknown]>([
   ['login', 403, { error: 'banned' }, { ok: false, error: 'invalid' }],
   ['login', 502, '<h1>Bad Gateway</h1>', { ok: false, error: 'network' }],
   ['login', 405, '<h1>Not Allowed</h1>', { ok: false, error: 'network' }],
+  ['login', 429, '<h1>Too Many Requests</h1>', { ok: false, error: 'rate-limited' }],
   ['redeem', 200, { self }, { ok: false, error: 'invalid-code' }],
   ['redeem', 429, { error: 'rate-limited' }, { ok: false, error: 'rate-limited' }],
   ['signup', 201, {}, { ok: false, error: 'failed' }],

@@ -80,7 +80,9 @@ function signedInBy<E extends string>(
   if (accepted && typeof token === 'string' && token && isObject(self) && typeof self.id === 'string') {
     return { ok: true, token, self: self as unknown as SelfUser };
   }
-  return refused(codes.find((code) => code === error) ?? fallback);
+  // A proxy that refuses too many requests doesn't know the server's codes.
+  const known = answer.status === 429 ? 'rate-limited' : error;
+  return refused(codes.find((code) => code === known) ?? fallback);
 }
 
 /** A session that arrives after the timeout is ended: the person has read that signing in failed. */
