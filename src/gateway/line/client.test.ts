@@ -460,6 +460,19 @@ test('a server that lets the phone in and closes each connection at once is aske
   for (let n = 0; n < 5; n++) expect(Math.round(await breakAfter(200, 1006))).toBe(1);
 });
 
+test('people who go on writing bring few attempts to a server that closes each connection at once', async () => {
+  const { client, clock, sockets, last, signIn } = setUp();
+  client.connect();
+  for (let s = 0; s < 600; s += 2) {
+    client.send(message(`${s}`));
+    await clock.advance(1000);
+    if (last().readyState === 'connecting') signIn();
+    last().drop(1013);
+    await clock.advance(1000);
+  }
+  expect(sockets.length).toBeLessThan(90);
+});
+
 test('a silent line is replaced after 45 seconds, or 90 after two failures, but only when the server has to answer', async () => {
   const { client, clock, sockets, last, signIn } = setUp();
   client.connect();
@@ -570,6 +583,48 @@ test('a line that becomes slow is replaced once, and then gets the time to sign 
   client.markAuthenticated();
   expect(sockets.length).toBe(2);
   expect(await live).toBe(true);
+});
+
+test('a text that has to wait tries the line again soon, and makes later waits no longer', async () => {
+  const { client, clock, sockets, last } = setUp();
+  client.connect();
+  for (const wait of [1000, 2000, 4000, 8000]) {
+    last().drop();
+    await clock.advance(wait);
+  }
+  last().drop();
+  await clock.advance(10_000);
+  client.send({ type: 'dm-read' });
+  await clock.advance(1);
+  expect(sockets.length).toBe(5);
+  client.send(message('Hi'));
+  await clock.advance(1);
+  expect(sockets.length).toBe(6);
+  last().drop();
+  await clock.advance(7500);
+  expect(sockets.length).toBe(7);
+});
+
+test('a text replaces an attempt that has hung for 45 seconds, but none that a slow line still needs', async () => {
+  const { client, clock, sockets, last } = setUp();
+  client.connect();
+  for (const wait of [1000, 2000]) {
+    last().drop();
+    await clock.advance(wait);
+  }
+  const write = async () => {
+    client.send(message('Hi'));
+    await clock.advance(0);
+    return sockets.length;
+  };
+  await clock.advance(44_999);
+  expect(await write()).toBe(3);
+  await clock.advance(1);
+  expect(await write()).toBe(4);
+  expect(await write()).toBe(4);
+  client.close();
+  await clock.advance(60_000);
+  expect(await write()).toBe(4);
 });
 
 test('a network that returns is used at once, and whatever fails there is soon tried again', async () => {

@@ -132,8 +132,11 @@ export class GatewayClient implements LiveClient {
       this.askForProof();
       return true;
     }
-    if (this.noAccount || this.options.sentFrames.of(type).without === 'now') return false;
+    const { without } = this.options.sentFrames.of(type);
+    if (this.noAccount || without === 'now') return false;
     this.outbox.add(frame);
+    // Whoever writes again may know that the line is back, long before the next attempt.
+    if (without !== 'later' && !this.socket.isOpen) this.socket.verify();
     // While an answer is awaited, nothing is reported: the frame may go out in a moment.
     if (!this.socket.isDoubted && this.outbox.isChange(frame)) this.options.onChangeKept?.();
     return false;

@@ -66,6 +66,8 @@ export class ReconnectingSocket {
   private letInAt = Number.NEGATIVE_INFINITY;
   /** How many connections in a row the server closed after a short life. */
   private shortLives = 0;
+  /** When the socket is opened again if nobody asks for it sooner. */
+  private dueAt = 0;
   /** Whether the server has ever answered a ping. */
   private answersPings = false;
   /** The unanswered pings of this socket; the server answers them in order. */
@@ -127,13 +129,16 @@ export class ReconnectingSocket {
     if (this.isWaiting) {
       // Not at once: people may go on pressing for as long as the server is down.
       this.stopTimer?.();
-      this.stopTimer = this.clock.setTimer(this.retryMs / 4 - this.sinceOpening, () => this.open());
-    } else if (!this.isDoubted) this.doubt();
+      this.stopTimer = this.clock.setTimer(this.shortestMs - this.sinceOpening, () => this.open());
+    }
+    // While nothing gets through, the browser itself tries ever more seldom. Slow lines need their time, though.
+    else if (this.socket && !this.isOpen && this.sinceOpening >= LAST_BEAT * OPENING_BEAT_MS) this.replace();
+    else if (!this.isDoubted) this.doubt();
   }
 
   /** To be called when there may be another network: what failed for lack of one says nothing about the server. */
   networkReturned(): void {
-    this.retryMs = this.options.firstRetryMs;
+    this.forgetFailures();
     if (this.isWaiting) this.open();
     else if (this.socket && !this.isIn && this.sinceOpening >= OPENING_BEAT_MS) this.replace();
     // The answer to an earlier question may have waited in the phone.
@@ -145,7 +150,7 @@ export class ReconnectingSocket {
    * never will. The new one tells soon whether this server answers pings.
    */
   letIn(): void {
-    this.retryMs = this.options.firstRetryMs;
+    this.forgetFailures();
     this.letInAt = this.clock.monotonic();
     this.pings = [];
     this.beatEvery(this.options.pingIntervalMs);
@@ -164,6 +169,11 @@ export class ReconnectingSocket {
 
   private get isWaiting(): boolean {
     return this.stopTimer !== null && this.socket === null;
+  }
+
+  /** The time between two attempts, however often somebody asks. */
+  private get shortestMs(): number {
+    return this.retryMs / 4;
   }
 
   private get sinceOpening(): number {
@@ -198,7 +208,8 @@ export class ReconnectingSocket {
       const wasShort = code !== BROKEN && this.clock.monotonic() - this.letInAt < SHORT_LIFE_MS;
       this.shortLives = wasShort ? this.shortLives + 1 : 0;
       const patience = 2 ** Math.max(0, this.shortLives - MOST_SHORT_LIVES);
-      this.lose(Math.min(this.retryMs * patience, longestRetryMs));
+      this.retryMs = Math.min(this.retryMs * patience, longestRetryMs);
+      this.lose(this.retryMs);
     };
   }
 
@@ -260,10 +271,21 @@ export class ReconnectingSocket {
 
   private openIn(ms: number): void {
     const { firstRetryMs, longestRetryMs } = this.options;
-    // After a restart of the server, not all phones come back at the same moment.
-    const chanceMs = (Math.random() * Math.max(0, ms - firstRetryMs)) / 4;
-    this.stopTimer = this.clock.setTimer(ms - chanceMs, () => this.open());
-    this.retryMs = Math.min(this.retryMs * 2, longestRetryMs);
+    const now = this.clock.monotonic();
+    // An attempt that somebody asked for takes no other's place: pressing in a tunnel doesn't make later waits longer.
+    if (this.dueAt <= now) {
+      // After a restart of the server, not all phones come back at the same moment.
+      const chanceMs = (Math.random() * Math.max(0, ms - firstRetryMs)) / 4;
+      this.dueAt = now + ms - chanceMs;
+      this.retryMs = Math.min(this.retryMs * 2, longestRetryMs);
+    }
+    const waitMs = Math.min(ms, Math.max(this.shortestMs, this.dueAt - now));
+    this.stopTimer = this.clock.setTimer(waitMs, () => this.open());
+  }
+
+  private forgetFailures(): void {
+    this.retryMs = this.options.firstRetryMs;
+    this.dueAt = 0;
   }
 
   /** Drops the socket, its later events and its timer. */
