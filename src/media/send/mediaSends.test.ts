@@ -225,6 +225,22 @@ test('when the app ends on the way, the message stands in its composer after the
   expect(last.draft()).toBeNull();
 });
 
+test('a message whose attachments found no room on the disk is told as lost after the next start', async () => {
+  const kept = disk();
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  kept.media.full = true;
+  const first = start(kept);
+  void first.sends.send(first.message(''), [preparedImage('a')]);
+  await first.uploading();
+  await vi.waitFor(() => expect(first.onFull).toHaveBeenCalled());
+  first.end();
+  const next = start(kept);
+  await next.sends.restore();
+  const lost = "Couldn't send to Ann. What you attached is lost.";
+  expect([next.draft(), next.showNotice.mock.calls]).toEqual([null, [[lost, { priority: true }]]]);
+  vi.restoreAllMocks();
+});
+
 test('attachments in a composer outlive each restart of the app, until they are sent or removed', async () => {
   const kept = disk();
   const first = start(kept);

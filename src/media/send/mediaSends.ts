@@ -101,7 +101,11 @@ export class MediaSends {
       const uploadError = isWaiting || tray.length === 0 ? null : 'upload-failed';
       const draft = { ...written, tray, uploadError, uploadRefusal: null };
       const place = this.hosts.drafts.handBack(key, draft);
-      if (uploadError && title) this.tellReturned(title, place);
+      if (isWaiting || !title) return;
+      // Nothing is left if there was no room for copies, or the app ended before they were made.
+      const lost = `Couldn't send to ${title}. What you attached is lost.`;
+      if (tray.length === 0) this.hosts.notices.showNotice(lost, { priority: true });
+      else this.tellReturned(title, place);
     });
 
   private begin(
