@@ -53,6 +53,27 @@ test('no other page can have the app in a frame, with the server or without', as
   expect(await frame()).toMatch(/^chrome-error:/);
 });
 
+test('a page that opened the app can’t lead it elsewhere, with the server or without', async ({ flow }) => {
+  const ada = await flow.signedIn('ada');
+  await keptOffline(ada);
+  const other = await ada.context().newPage();
+  await other.goto(`${flow.address.replace('127.0.0.1', 'localhost')}/practice`);
+  const open = async () => {
+    const [app] = await Promise.all([
+      ada.context().waitForEvent('page'),
+      other.evaluate((address) => void Object.assign(window, { app: window.open(address) }), flow.address),
+    ]);
+    await tab(app, 'You').waitFor();
+    // What the browser has taken from the other page looks closed to it.
+    const isReached = await other.evaluate(() => !(window as unknown as { app: Window }).app.closed);
+    await app.close();
+    return isReached;
+  };
+  expect(await open()).toBe(false);
+  await ada.context().setOffline(true);
+  expect(await open()).toBe(false);
+});
+
 test("of two answers given as the connection breaks the last one counts, or the person reads why it can't", async ({
   flow,
 }) => {

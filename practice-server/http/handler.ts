@@ -36,6 +36,8 @@ async function send(
   told.set('X-Content-Type-Options', 'nosniff');
   // Otherwise another page could show the app in a frame and misuse the person's taps. Only a header can forbid that.
   told.set('Content-Security-Policy', "frame-ancestors 'none'");
+  // And a page that has opened the app could later put a false sign-in form in its place.
+  told.set('Cross-Origin-Opener-Policy', 'same-origin');
   if (body instanceof Blob) {
     told.set('Content-Length', String(body.size));
     if (body.type && !told.has('Content-Type')) told.set('Content-Type', body.type);

@@ -10,6 +10,8 @@ const PAGE_HEADERS = {
   'Content-Type': 'text/html; charset=utf-8',
   // Or another page could show the app in a frame and make people press its buttons. Only a header forbids that.
   'Content-Security-Policy': "frame-ancestors 'none'",
+  // Or a page that has opened the app could later put a false sign-in form in its place.
+  'Cross-Origin-Opener-Policy': 'same-origin',
 };
 
 /** What a page of the app needs, by address, with the digest of each; nothing for any other page. */
