@@ -8,8 +8,9 @@ export interface SecureStore {
   delete(key: string): Promise<void>;
 }
 
-// A browser has no hardware-backed store. Values lie in IndexedDB, sealed under a key that script can use
-// but never read. That guards a copy of the disk, not against script that runs in this page.
+// A browser has no hardware-backed store. Values lie in IndexedDB, sealed under a key that script can use but never read.
+// The browser writes that key to the disk as it is, though: whoever searches its files finds no value, but whoever copies
+// them can open all. Nor does sealing guard against script that runs in this page.
 
 interface Schema extends DBSchema {
   keys: { key: string; value: CryptoKey };
