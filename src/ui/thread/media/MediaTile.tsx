@@ -60,6 +60,14 @@ export function MediaTile(props: MediaTileProps) {
 
 const styles = createStyles({
   tile: { overflow: 'hidden', borderRadius: radius.sm, backgroundColor: colors.bgElevated },
-  fill: { position: 'absolute', top: 0, right: 0, bottom: 0, left: 0 },
+  fill: {
+    position: 'absolute',
+    top: 0,
+    right: 0,
+    bottom: 0,
+    left: 0,
+    // Drawn inside, because the tile would cut off an outline around it.
+    outlineOffset: -3,
+  },
   pressed: { opacity: 0.85 },
 });

@@ -16,6 +16,8 @@ const BASE: CSSProperties = {
   inset: 0,
   width: '100%',
   height: '100%',
+  // Beneath the outline that shows the focus of the surrounding view.
+  zIndex: -1,
   // The surrounding view takes the touches: a long press on the image itself would open the browser's own menu.
   pointerEvents: 'none',
 };

@@ -116,6 +116,8 @@ const styles = createStyles({
     justifyContent: 'center',
     gap: space.sm,
     padding: space.xs,
+    // Drawn inside, because the tile would cut off an outline around it.
+    outlineOffset: -3,
   },
   still: { cursor: 'auto' },
   pressed: { opacity: 0.7 },

@@ -93,7 +93,8 @@ const FILL = { position: 'absolute', top: 0, right: 0, bottom: 0, left: 0 } as c
 const DISC = 52;
 
 const styles = createStyles({
-  poster: { ...FILL, alignItems: 'center', justifyContent: 'center' },
+  // The outline is drawn inside, because the frame would cut it off.
+  poster: { ...FILL, alignItems: 'center', justifyContent: 'center', outlineOffset: -3 },
   pressed: { opacity: 0.85 },
   disc: {
     width: DISC,
