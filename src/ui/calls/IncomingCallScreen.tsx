@@ -29,7 +29,7 @@ export function IncomingCallScreen({ from, kind, onAccept, onDecline }: Incoming
         { paddingTop: top + space.xl, paddingBottom: bottom + space.xl },
       ]}
     >
-      <View style={[styles.caller, isLow && styles.half, { paddingTop: height / 25 }]}>
+      <View style={[styles.caller, isLow && styles.callerBeside, { paddingTop: height / 25 }]}>
         <Avatar
           size={96}
           name={from.displayName}
@@ -42,7 +42,7 @@ export function IncomingCallScreen({ from, kind, onAccept, onDecline }: Incoming
         </Text>
         <Text style={styles.line}>{isVideo ? 'wants to video call…' : 'is calling…'}</Text>
       </View>
-      <View style={[styles.actions, isLow && styles.half]}>
+      <View style={[styles.actions, isLow && styles.actionsBeside]}>
         <RingAction label="Decline" icon="hangup" tint={colors.danger} onPress={onDecline} />
         <RingAction
           label="Accept"
@@ -79,7 +79,9 @@ const RingAction = ({ label, icon, tint, onPress }: RingActionProps) => (
 const styles = createStyles({
   screen: { flex: 1, justifyContent: 'space-between', backgroundColor: colors.bg },
   beside: { flexDirection: 'row', alignItems: 'center' },
-  half: { flex: 1 },
+  /** A width, because `flex` would add the padding to it and push "Accept" off a narrow screen. */
+  callerBeside: { width: '45%' },
+  actionsBeside: { flex: 1 },
   caller: { alignItems: 'center', gap: space.sm, paddingHorizontal: space.xl },
   name: { color: colors.text, fontSize: 28, fontWeight: '700', paddingTop: space.sm },
   line: { color: colors.textDim, fontSize: typeScale.titleLg },
