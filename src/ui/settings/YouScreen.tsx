@@ -142,19 +142,23 @@ interface ResultsProps {
 function Results({ query, onOpenStatus }: ResultsProps) {
   const hits = useMemo(() => searchSettings(INDEX, query), [query]);
   const hasAny = useSettingsValue((settings) => hits.some((hit) => hit.isOffered(settings)));
-  if (!hasAny) {
-    return (
-      <SettingsSection>
-        <SettingsNote>Nothing in settings matches “{query.trim()}”.</SettingsNote>
-      </SettingsSection>
-    );
-  }
   return (
-    <SettingsSection title="Results">
-      {hits.map((hit) => (
-        <Result key={hit.label} hit={hit} onOpenStatus={onOpenStatus} />
-      ))}
-    </SettingsSection>
+    <>
+      <View aria-live="polite">
+        {!hasAny && (
+          <SettingsSection>
+            <SettingsNote>Nothing in settings matches “{query.trim()}”.</SettingsNote>
+          </SettingsSection>
+        )}
+      </View>
+      {hasAny && (
+        <SettingsSection title="Results">
+          {hits.map((hit) => (
+            <Result key={hit.label} hit={hit} onOpenStatus={onOpenStatus} />
+          ))}
+        </SettingsSection>
+      )}
+    </>
   );
 }
 
