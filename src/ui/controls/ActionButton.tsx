@@ -94,7 +94,7 @@ export function ActionButton({
     >
       {small && <HitArea y={(touch.min - SMALL_BUTTON_HEIGHT) / 2} />}
       {icon && <Icon name={icon} size={iconSize.sm} color={color} />}
-      <Text numberOfLines={small ? 1 : 2} style={[styles.label, { color }, weighty && styles.weightyLabel]}>
+      <Text numberOfLines={2} style={[styles.label, { color }, weighty && styles.weightyLabel]}>
         {label}
       </Text>
       <SpokenHint id={hintId} text={hint} />
