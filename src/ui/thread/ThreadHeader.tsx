@@ -61,7 +61,7 @@ function Identity({ shortTitle, leading, subtitle, isMuted, onPressTitle }: Thre
       {leading}
       <View style={styles.texts}>
         <View style={styles.titleLine}>
-          <Text numberOfLines={1} style={styles.title}>
+          <Text role={onPressTitle ? undefined : 'heading'} numberOfLines={1} style={styles.title}>
             {shortTitle ?? title}
           </Text>
           {isMuted && (
