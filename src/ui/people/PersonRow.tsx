@@ -76,13 +76,21 @@ function HandleLine({ handle }: { readonly handle: string }) {
 }
 
 interface PersonPictureProps extends Pick<PersonRowProps, 'person' | 'status'> {
+  /** The status in words, unless the row says it. */
+  readonly presence?: string;
   readonly onPress: () => void;
   readonly onLongPress?: () => void;
 }
 
 /** The picture at the left of a row. Opens the profile. */
-export const PersonPicture = ({ person, status, onPress, onLongPress }: PersonPictureProps) => (
-  <AvatarButton label={person.displayName} size={PICTURE} onPress={onPress} onLongPress={onLongPress}>
+export const PersonPicture = ({ person, status, presence, onPress, onLongPress }: PersonPictureProps) => (
+  <AvatarButton
+    label={person.displayName}
+    presence={presence}
+    size={PICTURE}
+    onPress={onPress}
+    onLongPress={onLongPress}
+  >
     <Avatar
       size={PICTURE}
       userId={person.userId}

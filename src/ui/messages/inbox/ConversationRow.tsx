@@ -2,6 +2,7 @@ import { memo } from 'react';
 import { View } from 'react-native';
 import { railTimeLabel } from '../../../vocabulary/dates/timeLabels';
 import type { ProfileTarget } from '../../../vocabulary/people/people';
+import { STATUS_LABEL } from '../../../vocabulary/people/presence';
 import { ListRow } from '../../controls/ListRow';
 import { JoinChip, UnreadPill } from '../../controls/listWidgets';
 import { createStyles } from '../../createStyles';
@@ -106,6 +107,7 @@ function Picture({ row, presenceLive, onOpenProfile }: PictureProps) {
     <PersonPicture
       person={friend}
       status={presenceLive ? friend.status : undefined}
+      presence={presenceLive ? STATUS_LABEL[friend.status] : undefined}
       onPress={() => onOpenProfile(friend)}
     />
   );
