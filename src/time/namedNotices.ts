@@ -1,4 +1,4 @@
-import type { Roster } from '../gateway/community/records';
+import type { Roster } from '../gateway/community/rosters';
 import type { Cancel, Clock } from '../platform/clock';
 import { given } from '../vocabulary/given';
 import type { TimeNotice, TimeNoticeContext } from './records';

@@ -1,4 +1,4 @@
-import type { Roster } from '../gateway/community/records';
+import type { Roster } from '../gateway/community/rosters';
 import type { CommunityMember } from '../vocabulary/community/communities';
 
 const isSame = (a: CommunityMember, b: CommunityMember | undefined) =>

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { Roster } from '../gateway/community/records';
+import type { Roster } from '../gateway/community/rosters';
 import type { Frame } from '../gateway/contracts';
 import { createFakeClock } from '../platform/doubles/clock';
 import { createTimeSync } from './timeSync';

@@ -1,5 +1,5 @@
 import { communityFrames } from '../gateway/community/frames';
-import type { Roster } from '../gateway/community/records';
+import type { Roster } from '../gateway/community/rosters';
 import { connectionFrames } from '../gateway/line/frames';
 import type { Send } from '../gateway/line/sentFrames';
 import { createSynchroniser, type Handlers } from '../gateway/synchroniser';

@@ -1,6 +1,6 @@
 // The text channels on the conversation engine: their messages, counts and sends.
 
-import type { ChannelRef, Community } from '../../vocabulary/community/communities';
+import type { Community } from '../../vocabulary/community/communities';
 import { DAY_MS } from '../../vocabulary/dates/calendar';
 import { typingKeyFor } from '../../vocabulary/people/presence';
 import type { messageFrames } from '../chats/frames';
@@ -66,9 +66,6 @@ export function createChannels(options: ChannelsOptions) {
   return {
     threads,
     handlers,
-
-    /** The channel that was last on screen, to be brought up to date after a break. */
-    lastActive: () => threads.lastActive as ChannelRef | null,
 
     /** Drops the messages that are older than the community keeps them. */
     expire({ channels, channelRetentionDays }: Community) {

@@ -13,8 +13,7 @@ import type { Send, SentBy } from '../line/sentFrames';
 import { Waiters } from '../line/waiters';
 import { createSynchroniser, type Handlers } from '../synchroniser';
 import type { Unheard } from '../unheard';
-import { communityFrames } from './frames';
-import { communityFromFrame, type FramedCommunity } from './records';
+import { communityFrames, communityFromFrame, type FramedCommunity } from './frames';
 import type { eventSends } from './sends';
 
 export interface MyEventsState {

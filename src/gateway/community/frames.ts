@@ -1,6 +1,7 @@
 import type { BotCommand, BotCommandOption } from '../../vocabulary/chat/botCommands';
 import type {
   Channel,
+  Community,
   CommunityBot,
   CommunityEvent,
   CommunityMember,
@@ -8,7 +9,7 @@ import type {
   EventRepeat,
   InvitePreview,
 } from '../../vocabulary/community/communities';
-import type { ChannelOverride } from '../../vocabulary/community/permissions';
+import type { ChannelOverride, MyPerms, PermMask } from '../../vocabulary/community/permissions';
 import type { CommandRecent } from '../chats/commandSync';
 import { channelMessage } from '../chats/frames';
 import { memberFields } from '../people/frames';
@@ -32,7 +33,16 @@ import {
   truth,
   zone,
 } from '../readers';
-import type { FramedCommunity } from './records';
+
+/** A community as frames carry it: the rights of its channels stand in a plain object. */
+export type FramedCommunity = Omit<Community, 'myPerms'> & {
+  readonly myPerms: Omit<MyPerms, 'channels'> & { readonly channels?: Readonly<Record<string, PermMask>> };
+};
+
+export const communityFromFrame = (framed: FramedCommunity): Community => ({
+  ...framed,
+  myPerms: { ...framed.myPerms, channels: new Map(Object.entries(framed.myPerms.channels ?? {})) },
+});
 
 const channel = record<Channel>({
   id: text,

@@ -1,5 +1,10 @@
 // The notification of a message whose author's name isn't known yet waits a moment for the list of members.
 import type { Cancel, Clock } from '../../platform/clock';
+import type { ChatMessage } from '../../vocabulary/chat/messages';
+import type { Community } from '../../vocabulary/community/communities';
+import { botDisplayLabel, DELETED_BOT_LABEL } from '../../vocabulary/people/names';
+import type { Friend } from '../../vocabulary/people/people';
+import type { Rosters } from './rosters';
 
 const NAMES_WAIT_MS = 3000;
 
@@ -9,33 +14,57 @@ interface Wait {
   readonly stop: Cancel;
 }
 
-export function createNameWaits(clock: Clock) {
-  const waits = new Map<string, Wait>();
-  const end = (communityId: string) => {
-    const wait = waits.get(communityId);
-    waits.delete(communityId);
+export class NameWaits {
+  /** By community id. */
+  private readonly waits = new Map<string, Wait>();
+
+  constructor(
+    private readonly clock: Clock,
+    private readonly rosters: Rosters,
+    private readonly friends: () => readonly Friend[],
+  ) {}
+
+  /** Calls `tell` with the author's name once it is known, or without it after three seconds. */
+  onceNamed(message: ChatMessage, community: Community, tell: (author: string) => void): void {
+    const { id } = community;
+    const tellNow = () => tell(this.authorOf(message, community) ?? 'Someone');
+    if (this.authorOf(message, community) !== undefined || this.rosters.known.has(id)) {
+      tellNow();
+      return;
+    }
+    this.rosters.request(id);
+    const wait = this.waits.get(id) ?? {
+      tells: new Map(),
+      stop: this.clock.setTimer(NAMES_WAIT_MS, () => this.end(id)),
+    };
+    wait.tells.set(message.id, tellNow);
+    this.waits.set(id, wait);
+  }
+
+  /** Called when the list of members has come, or would come too late. */
+  end(communityId: string): void {
+    const wait = this.waits.get(communityId);
+    this.waits.delete(communityId);
     wait?.stop();
     for (const tell of wait?.tells.values() ?? []) tell();
-  };
-  return {
-    /** `tell` runs once the names are there, or without them after three seconds. */
-    wait(communityId: string, messageId: string, tell: () => void): void {
-      const held = waits.get(communityId);
-      if (held) held.tells.set(messageId, tell);
-      else
-        waits.set(communityId, {
-          tells: new Map([[messageId, tell]]),
-          stop: clock.setTimer(NAMES_WAIT_MS, () => end(communityId)),
-        });
-    },
-    end,
-    /** Called when a message is deleted: its notification isn't needed any more. */
-    drop(messageId: string): void {
-      for (const { tells } of waits.values()) tells.delete(messageId);
-    },
-    dropAll(): void {
-      for (const { stop } of waits.values()) stop();
-      waits.clear();
-    },
-  };
+  }
+
+  /** Called when a message is deleted: its notification isn't needed any more. */
+  drop(messageId: string): void {
+    for (const { tells } of this.waits.values()) tells.delete(messageId);
+  }
+
+  dropAll(): void {
+    for (const { stop } of this.waits.values()) stop();
+    this.waits.clear();
+  }
+
+  private authorOf({ fromUserId, fromKind }: ChatMessage, { id, bots }: Community): string | undefined {
+    if (fromKind === 'bot') {
+      const bot = bots?.find(({ botId }) => botId === fromUserId);
+      return bot ? botDisplayLabel(bot.name) : DELETED_BOT_LABEL;
+    }
+    const member = this.rosters.known.get(id)?.get(fromUserId);
+    return (member ?? this.friends().find(({ userId }) => userId === fromUserId))?.displayName;
+  }
 }

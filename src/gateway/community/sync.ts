@@ -1,21 +1,13 @@
 import { type Clock, systemClock } from '../../platform/clock';
-import { LiveMap, LiveMaps } from '../../state/live';
-import { apiOf } from '../../state/store';
-import { lockoutAnswerExpired, withoutMemberPreviews } from '../../vocabulary/chat/conversationState';
+import { derived, LiveMap } from '../../state/live';
+import { apiOf, patched } from '../../state/store';
 import type { ChatMessage } from '../../vocabulary/chat/messages';
-import { peekRequestBlocks, wasJustRequested } from '../../vocabulary/chat/timing';
-import type {
-  ChannelRef,
-  Community,
-  CommunityMember,
-  InvitePreview,
-} from '../../vocabulary/community/communities';
+import type { Channel, ChannelRef, Community } from '../../vocabulary/community/communities';
 import {
   type CommunityKind,
   isCompanyCommunity,
   parseCommunityKind,
 } from '../../vocabulary/community/communityKinds';
-import type { ChannelOverride, MyPerms } from '../../vocabulary/community/permissions';
 import type { Friend } from '../../vocabulary/people/people';
 import type { Belated } from '../chats/belatedAlerts';
 import { messageFrames } from '../chats/frames';
@@ -24,31 +16,13 @@ import type { Holder, KeptSends } from '../contracts';
 import { connectionFrames } from '../line/frames';
 import type { Send } from '../line/sentFrames';
 import { peopleFrames } from '../people/frames';
-import { withPresence } from '../people/presence';
 import { createSynchroniser, type Handlers } from '../synchroniser';
-import { createCommunityActions } from './actions';
 import { createChannels } from './channels';
-import { communityFrames } from './frames';
-import { createNameWaits } from './nameWaits';
-import {
-  type AuditPage,
-  applyBotStatus,
-  applyCommunityAudit,
-  type CommunityErrorFrame,
-  channelAuthorName,
-  channelsGone,
-  communityFromFrame,
-  type ErrorHandler,
-  errorClaimKey,
-  previewFromFrame,
-  type Roster,
-  rosterOf,
-  takeErrorClaimant,
-  UNKNOWN_AUTHOR,
-  withoutMemberRole,
-  withRole,
-  withRosterDelta,
-} from './records';
+import { communityFrames, communityFromFrame } from './frames';
+import { InvitePreviews } from './invitePreviews';
+import { createCommunityManagement } from './management';
+import { NameWaits } from './nameWaits';
+import { Rosters } from './rosters';
 import type { communitySends } from './sends';
 
 export interface CommunitySyncOptions extends NotificationHost {
@@ -84,24 +58,19 @@ export const KIND_NOT_SUPPORTED =
 /** A community that was asked for opens by itself if it appears within this time; later, only a notice tells of it. */
 const PROMPT_MS = 5000;
 
+/** A request that a new community may answer. */
 interface Awaited {
-  readonly created: boolean;
-  readonly kind?: CommunityKind | undefined;
   readonly at: number;
+  /** Set where a new one is created. */
+  readonly kind?: CommunityKind | undefined;
 }
 
-/** Records whose content is the server's own; the screens show them as they came. */
-type ServerRecord = Readonly<Record<string, unknown>>;
+const CREATE = 'community-create';
+const ACCEPT = 'community-invite-accept';
 
 /** Everything about the account's communities: who is in them, what they may do, and what is said there. */
 export function createCommunitySync(options: CommunitySyncOptions) {
   const { send, clock = systemClock } = options;
-
-  /** The community of a channel: messages on a page, and some frames, don't name it. */
-  const holderOf = (channelId: string): Community | undefined =>
-    [...communities.snapshot.values()].find(({ channels }) => channels.some(({ id }) => id === channelId));
-
-  const nameWaits = createNameWaits(clock);
   const channels = createChannels({
     ...options,
     clock,
@@ -110,53 +79,37 @@ export function createCommunitySync(options: CommunitySyncOptions) {
     onAlert(message, channelId, isMention, belated) {
       const community = communities.get(message.communityId ?? '') ?? holderOf(channelId);
       if (!community) return;
-      const { id } = community;
-      const nameNow = () =>
-        channelAuthorName(message, community, rosters.get(id), options.friendsRef?.current);
-      const tell = (author: string) =>
-        options.onChannelMessage?.({ ...message, channelId }, community, author, isMention, belated);
-      const name = nameNow();
-      if (name !== UNKNOWN_AUTHOR || rosters.has(id)) {
-        tell(name);
-        return;
-      }
-      actions.requestRoster(id);
-      nameWaits.wait(id, message.id, () => tell(nameNow()));
+      nameWaits.onceNamed(message, community, (author) =>
+        options.onChannelMessage?.({ ...message, channelId }, community, author, isMention, belated),
+      );
     },
     communityOf: (channelId) => holderOf(channelId)?.id ?? '',
-    onEnter({ communityId = '' }) {
-      if (staleRosters.has(communityId)) askRoster(communityId);
-    },
+    onEnter: ({ communityId = '' }) => rosters.onEnter(communityId),
     onReadElsewhere: (...read) => options.onChannelReadElsewhere?.(...read),
   });
   const { threads } = channels;
   const { signal } = threads;
 
   const communities = new LiveMap<string, Community>(signal);
-  const perms = new LiveMap<string, MyPerms>(signal);
-  const rosters = new LiveMaps<string, string, CommunityMember>(signal);
-  const overridesAt = new LiveMap<string, number>(signal);
-  const overridesAskedAt = new LiveMap<string, number>(signal);
-  const invites = new LiveMap<string, readonly ServerRecord[]>(signal);
-  const bans = new LiveMap<string, readonly ServerRecord[]>(signal);
-  const audit = new LiveMap<string, ReadonlyMap<string, AuditPage>>(signal);
-  const ofCommunities = [perms, rosters, overridesAt, overridesAskedAt, invites, bans, audit];
+  /** What this member may do, by community id. */
+  const permsOf = derived(
+    (all: ReadonlyMap<string, Community>) => new Map([...all].map(([id, { myPerms }]) => [id, myPerms])),
+  );
+  const rosters = new Rosters(signal, clock, send);
+  const nameWaits = new NameWaits(clock, rosters, () => options.friendsRef?.current ?? []);
+  const previews = new InvitePreviews(signal, clock, send);
+  const management = createCommunityManagement(signal, clock, send);
   /** Who is in each voice room; an empty room has no entry. */
   const voice = new LiveMap<string, readonly string[]>(signal);
-  const overrides = new LiveMap<string, readonly ChannelOverride[]>(signal);
-  const previews = new LiveMap<string, InvitePreview>(signal);
-  const bots = new LiveMap<string, ServerRecord>(signal);
-  let loaded = false;
-
-  /** Rosters from before a break of the connection; they are asked for again when next needed. */
-  const staleRosters = new Set<string>();
-  const rosterAsks = new Map<string, number>();
-  const overridesAsks = new Map<string, number>();
-  const peeks = new Map<string, number>();
-  const claims = new Map<string, ErrorHandler>();
-  /** Requests that a new community may answer: a create, with the kind it asked for, or an accepted invite. */
-  let awaited: readonly Awaited[] = [];
+  /** The voice room that this device is in. */
   let joinedVoice: ChannelRef | null = null;
+  /** Whether the server's first list has come. */
+  let loaded = false;
+  /** Who waits for the next refusal of a frame, by its type and what it was about. */
+  const claims = new Map<string, (error: string) => void>();
+  const claimKey = (kind = '', ref: string | null = '') => `${kind}|${ref ?? ''}`;
+  /** The last requests that a new community may answer, by their type. */
+  const awaited = new Map<string, Awaited>();
 
   const setLoaded = (next: boolean) => {
     if (loaded === next) return;
@@ -164,53 +117,19 @@ export function createCommunitySync(options: CommunitySyncOptions) {
     signal.changed();
   };
 
-  const askRoster = (communityId: string) => send({ type: 'community-roster-req', communityId });
-
-  const peek = (code: string) => {
-    peeks.set(code, clock.now());
-    send({ type: 'community-invite-peek', code });
-  };
-
   const actions = {
-    ...createCommunityActions(send),
+    ...management.actions,
     createCommunity(name: string, kind?: CommunityKind) {
-      awaited = [...awaited, { created: true, kind, at: clock.now() }];
-      send({ type: 'community-create', name, ...(kind ? { kind } : {}) });
+      awaited.set(CREATE, { at: clock.now(), kind });
+      send({ type: CREATE, name, ...(kind ? { kind } : {}) });
     },
     acceptCommunityInvite(code: string) {
-      awaited = [...awaited, { created: false, at: clock.now() }];
-      send({ type: 'community-invite-accept', code });
+      awaited.set(ACCEPT, { at: clock.now() });
+      send({ type: ACCEPT, code });
     },
-    peekInvite(code: string) {
-      previews.delete(code);
-      peek(code);
-    },
-    ensureInvitePreview(code: string) {
-      const now = clock.now();
-      const preview = previews.get(code);
-      // Only these answers still hold: somebody who was refused for another reason may be let in by now.
-      const stands =
-        preview?.valid || preview?.reason === 'already-member' || preview?.reason === 'locked-out';
-      if (preview && stands && !lockoutAnswerExpired(preview, now)) return;
-      if (!peekRequestBlocks(peeks.get(code), now)) peek(code);
-    },
-    requestRoster(communityId: string) {
-      const now = clock.now();
-      if (wasJustRequested(rosterAsks.get(communityId), now)) return;
-      rosterAsks.set(communityId, now);
-      askRoster(communityId);
-    },
-    requestCommunityOverrides(communityId: string) {
-      const now = clock.now();
-      if (wasJustRequested(overridesAsks.get(communityId), now)) return;
-      overridesAsks.set(communityId, now);
-      overridesAskedAt.set(communityId, now);
-      send({ type: 'community-overrides-req', communityId });
-    },
-    peekBot(botId: string) {
-      bots.delete(botId);
-      send({ type: 'bot-peek-req', botId });
-    },
+    peekInvite: (code: string) => previews.renew(code),
+    ensureInvitePreview: (code: string) => previews.ensure(code),
+    requestRoster: (communityId: string) => rosters.request(communityId),
     sendVoiceJoin(communityId: string, channelId: string) {
       joinedVoice = { communityId, channelId };
       send({ type: 'voice-join', communityId, channelId });
@@ -220,8 +139,8 @@ export function createCommunitySync(options: CommunitySyncOptions) {
       send({ type: 'voice-leave', communityId, channelId });
     },
     /** Sends the next refusal of such a frame to `handler` alone. Returns the function that drops the claim. */
-    claimError(kind: string, ref: string | null | undefined, handler: ErrorHandler): () => void {
-      const key = errorClaimKey(kind, ref);
+    claimError(kind: string, ref: string | null | undefined, handler: (error: string) => void): () => void {
+      const key = claimKey(kind, ref);
       claims.set(key, handler);
       return () => {
         if (claims.get(key) === handler) claims.delete(key);
@@ -233,26 +152,23 @@ export function createCommunitySync(options: CommunitySyncOptions) {
     },
   };
 
-  const api = apiOf(signal, actions, threads.lists, () => ({
+  const api = apiOf(signal, actions, threads.lists, management.lists, () => ({
     all: communities.snapshot,
-    /** The server's first list has come. */
     isLoaded: loaded,
-    perms: perms.snapshot,
-    rosters: rosters.snapshot,
+    perms: permsOf(communities.snapshot),
+    rosters: rosters.known.snapshot,
     voiceStates: voice.snapshot,
-    overrides: overrides.snapshot,
-    overridesAt: overridesAt.snapshot,
-    overridesAskedAt: overridesAskedAt.snapshot,
-    invites: invites.snapshot,
-    bans: bans.snapshot,
-    inviteInfoByCode: previews.snapshot,
-    botInfoById: bots.snapshot,
-    audit: audit.snapshot,
+    inviteInfoByCode: previews.known.snapshot,
   }));
+
+  /** The community of a channel: messages on a page, and some frames, don't name it. */
+  function holderOf(channelId: string): Community | undefined {
+    return [...communities.snapshot.values()].find((c) => c.channels.some(({ id }) => id === channelId));
+  }
 
   function keepChannels(isKept: (channelId: string) => boolean): void {
     voice.keep(isKept);
-    overrides.keep(isKept);
+    management.keepChannels(isKept);
     if (joinedVoice && !isKept(joinedVoice.channelId)) joinedVoice = null;
   }
 
@@ -262,54 +178,37 @@ export function createCommunitySync(options: CommunitySyncOptions) {
     keepChannels(isKept);
   }
 
-  function dropChannels(gone: ReadonlySet<string>): void {
+  /** Forgets the channels that the community had, except for those that are `left`. */
+  function loseChannelsOf(before: Community | undefined, left: readonly Channel[] = []): void {
+    const gone = new Set(before?.channels.map(({ id }) => id));
+    for (const { id } of left) gone.delete(id);
     if (gone.size > 0) loseChannels((id) => !gone.has(id));
   }
 
   function keepCommunities(isKept: (communityId: string) => boolean): void {
-    for (const map of ofCommunities) map.keep(isKept);
-    for (const ids of [staleRosters, rosterAsks, overridesAsks]) {
-      for (const id of ids.keys()) if (!isKept(id)) ids.delete(id);
-    }
+    rosters.keep(isKept);
+    management.keepCommunities(isKept);
   }
-
-  const forgetInvites = (isLost: (communityId: string) => boolean) =>
-    previews.replace(withoutMemberPreviews(previews.snapshot, isLost));
 
   function welcome(community: Community): void {
     const isOwn = community.ownerId === options.selfIdRef.current;
-    const answered = awaited.findLast(({ created }) => created === isOwn) ?? awaited.at(-1);
-    if (!answered) return;
-    const { created, kind, at } = answered;
-    stopAwaiting(created);
-    if (created && kind && parseCommunityKind(community.kind) !== kind) {
-      options.onCommunityError?.(KIND_NOT_SUPPORTED);
-    }
-    options.onCommunityCreated?.(community, created, clock.now() - at < PROMPT_MS);
-  }
-
-  function stopAwaiting(isCreate: boolean): void {
-    awaited = awaited.filter(({ created }) => created !== isCreate);
-  }
-
-  /** An invite may be accepted twice when the connection breaks; the refusal of the second time is no news. */
-  const isJoined = ({ for: kind, ref = '' }: CommunityErrorFrame): boolean =>
-    kind === 'community-invite-accept' && communities.has(previews.get(ref)?.communityId ?? '');
-
-  /** Changes a roster that is loaded; one that isn't stays so. */
-  function reviseRoster(communityId: string, change: (roster: Roster) => Roster): void {
-    const roster = rosters.get(communityId);
-    if (roster) rosters.set(communityId, change(roster));
+    const type = (isOwn ? [CREATE, ACCEPT] : [ACCEPT, CREATE]).find((request) => awaited.has(request));
+    if (!type) return;
+    const { at, kind } = awaited.get(type)!;
+    awaited.delete(type);
+    if (kind && parseCommunityKind(community.kind) !== kind) options.onCommunityError?.(KIND_NOT_SUPPORTED);
+    options.onCommunityCreated?.(community, type === CREATE, clock.now() - at < PROMPT_MS);
   }
 
   function reviseCommunity(communityId: string, changes: (community: Community) => Partial<Community>): void {
     const community = communities.get(communityId);
-    if (community) communities.set(communityId, { ...community, ...changes(community) });
+    if (community) communities.set(communityId, patched(community, changes(community)));
   }
 
   const frames = { ...connectionFrames, ...peopleFrames, ...messageFrames, ...communityFrames };
   const handlers: Handlers<typeof frames> = {
     ...channels.handlers,
+    ...management.handlers,
     'channel-deleted'(frame) {
       nameWaits.drop(frame.messageId);
       channels.handlers['channel-deleted']?.(frame);
@@ -319,25 +218,14 @@ export function createCommunitySync(options: CommunitySyncOptions) {
       voice.clear();
       if (joinedVoice) send({ type: 'voice-join', ...joinedVoice });
       threads.onAuthOk(features);
-      // The answers to these requests were lost with the connection, and somebody still waits for them.
-      for (const code of [...peeks.keys()]) peek(code);
-      const rostersToAsk = new Set(rosterAsks.keys());
-      overridesAsks.clear();
-      const last = channels.lastActive();
-      for (const id of rosters.keys()) {
-        staleRosters.add(id);
-        // In a company, people's roles also decide whose requests this member can approve.
-        if (id === last?.communityId || isCompanyCommunity(communities.get(id)?.kind)) rostersToAsk.add(id);
-      }
-      for (const id of rostersToAsk) askRoster(id);
+      previews.onConnected();
+      management.onConnected();
+      const last = threads.lastActive;
+      // In a company, people's roles also decide whose requests this member can approve.
+      rosters.onConnected((id) => id === last?.communityId || isCompanyCommunity(communities.get(id)?.kind));
     },
     'features-update': ({ features }) => threads.windows.allowJumps(features.jumpToMessage === true),
-    presence(frame) {
-      for (const [id, roster] of rosters.entries()) {
-        const member = roster.get(frame.userId);
-        if (member) rosters.setIn(id, frame.userId, withPresence(member, frame));
-      }
-    },
+    presence: (frame) => rosters.onPresence(frame),
 
     'community-list'(frame) {
       const all = frame.communities.map(communityFromFrame);
@@ -345,11 +233,10 @@ export function createCommunitySync(options: CommunitySyncOptions) {
       const missed = loaded && all.find((c) => !communities.has(c.id));
       const before = communities.snapshot;
       communities.replace(new Map(all.map((c) => [c.id, c])));
-      perms.replace(new Map(all.map((c) => [c.id, c.myPerms])));
       setLoaded(true);
       for (const community of all) channels.expire(community);
       keepCommunities((id) => communities.has(id));
-      forgetInvites((id) => before.has(id) && !communities.has(id));
+      previews.onLost((id) => before.has(id) && !communities.has(id));
       const ids = new Set(all.flatMap((c) => c.channels.map((channel) => channel.id)));
       loseChannels((id) => ids.has(id));
       channels.recount(all);
@@ -359,68 +246,56 @@ export function createCommunitySync(options: CommunitySyncOptions) {
       const community = communityFromFrame(frame.community);
       const before = communities.get(community.id);
       communities.set(community.id, community);
-      perms.set(community.id, community.myPerms);
-      if (before) dropChannels(channelsGone(before, community));
+      loseChannelsOf(before, community.channels);
       channels.expire(community);
       if (!before) welcome(community);
     },
     'community-removed'({ communityId }) {
-      dropChannels(new Set(communities.get(communityId)?.channels.map((c) => c.id)));
+      loseChannelsOf(communities.get(communityId));
       communities.delete(communityId);
       keepCommunities((id) => id !== communityId);
-      forgetInvites((id) => id === communityId);
+      previews.onLost((id) => id === communityId);
     },
     'community-role-upsert': ({ communityId, role }) =>
-      reviseCommunity(communityId, ({ roles }) => ({ roles: withRole(roles, role) })),
+      reviseCommunity(communityId, ({ roles }) => {
+        const at = roles.findIndex(({ id }) => id === role.id);
+        return { roles: at < 0 ? [...roles, role] : roles.with(at, role) };
+      }),
     'community-role-removed'({ communityId, roleId }) {
       reviseCommunity(communityId, ({ roles }) => ({ roles: roles.filter((r) => r.id !== roleId) }));
-      reviseRoster(communityId, (roster) => withoutMemberRole(roster, roleId));
+      rosters.onRoleRemoved(communityId, roleId);
     },
-    'community-bot-status'(frame) {
-      const held = communities.get(frame.communityId)?.bots;
-      const next = applyBotStatus(held, frame.botId, frame.online);
-      if (next && next !== held) reviseCommunity(frame.communityId, () => ({ bots: next }));
-    },
+    'community-bot-status': ({ communityId, botId, online }) =>
+      reviseCommunity(communityId, ({ bots = [] }) => {
+        const at = bots.findIndex((bot) => bot.botId === botId && bot.online !== online);
+        return at < 0 ? {} : { bots: bots.with(at, { ...bots[at]!, online }) };
+      }),
 
     'community-roster'({ communityId, members }) {
-      rosters.set(communityId, rosterOf(members));
-      staleRosters.delete(communityId);
-      rosterAsks.delete(communityId);
+      rosters.onRoster(communityId, members);
       nameWaits.end(communityId);
     },
-    'community-member-delta'({ communityId, added, removedIds }) {
-      reviseRoster(communityId, (roster) => withRosterDelta(roster, added, removedIds));
-    },
+    'community-member-delta': (frame) => rosters.onDelta(frame.communityId, frame.added, frame.removedIds),
 
     'voice-state'({ channelId, participantIds }) {
       if (participantIds.length > 0) voice.set(channelId, participantIds);
       else voice.delete(channelId);
     },
-    'channel-overrides': (frame) => overrides.set(frame.channelId, frame.overrides),
-    'community-overrides'(frame) {
-      for (const channel of frame.channels) overrides.set(channel.channelId, channel.overrides);
-      overridesAt.set(frame.communityId, clock.now());
-      overridesAsks.delete(frame.communityId);
-    },
-    'bot-peek': ({ botId, bot }) => bots.set(botId, bot),
-    'community-invites': (frame) => invites.set(frame.communityId, frame.invites),
-    'community-bans': (frame) => bans.set(frame.communityId, frame.bans),
-    'community-invite-info'(frame) {
-      previews.set(frame.code, previewFromFrame(frame));
-      peeks.delete(frame.code);
-    },
-    'community-audit': (frame) => audit.replace(applyCommunityAudit(audit.snapshot, frame)),
+    'community-invite-info': (frame) => previews.onPreview(frame),
 
-    'community-error'(frame) {
-      if (isJoined(frame)) return;
-      const about = frame.for ?? 'all';
-      if (about === 'community-create' || about === 'all') stopAwaiting(true);
-      if (about === 'community-invite-accept' || about === 'all') stopAwaiting(false);
-      // Asks for the invite again, so that its cards stop offering it.
-      if (frame.for === 'community-invite-accept' && frame.ref) peek(frame.ref);
-      const claimant = takeErrorClaimant(claims, frame);
-      if (claimant) claimant(frame.error);
-      else options.onCommunityError?.(frame.error);
+    'community-error'({ error, for: type, ref = '' }) {
+      if (type === ACCEPT) {
+        // An invite may be accepted twice when the connection breaks; the refusal of the second time is no news.
+        if (communities.has(previews.known.get(ref)?.communityId ?? '')) return;
+        // Asks for the invite again, so that its cards stop offering it.
+        if (ref) previews.request(ref);
+      }
+      if (type === undefined) awaited.clear();
+      else awaited.delete(type);
+      const key = claimKey(type, ref);
+      const tell = claims.get(key) ?? options.onCommunityError;
+      claims.delete(key);
+      tell?.(error);
     },
   };
 
@@ -436,11 +311,10 @@ export function createCommunitySync(options: CommunitySyncOptions) {
       keepChannels(none);
       keepCommunities(none);
       communities.clear();
-      previews.clear();
-      bots.clear();
+      previews.reset();
+      management.forgetBots();
       setLoaded(false);
-      peeks.clear();
-      awaited = [];
+      awaited.clear();
       joinedVoice = null;
     },
     dispose() {

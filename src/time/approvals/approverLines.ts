@@ -1,5 +1,5 @@
 // What an approver reads about a request before deciding: its days, its cost, and who else is away.
-import type { Roster } from '../../gateway/community/records';
+import type { Roster } from '../../gateway/community/rosters';
 import type { CalendarDay } from '../../vocabulary/dates/calendar';
 import { plural } from '../../vocabulary/plural';
 import type { DayBlocks } from '../hours/dayBlocks';

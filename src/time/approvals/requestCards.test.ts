@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { Roster } from '../../gateway/community/records';
+import type { Roster } from '../../gateway/community/rosters';
 import { DAY_MS } from '../../vocabulary/dates/calendar';
 import { changed } from '../doubles/hours';
 import { askedHours, askedLeave, pricedDay } from '../doubles/requests';

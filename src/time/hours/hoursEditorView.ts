@@ -1,6 +1,6 @@
 // What the hours editor shows of the days and of the change being made: whether it balances, keeps the rules, and
 // applies at once or needs an approval.
-import type { Roster } from '../../gateway/community/records';
+import type { Roster } from '../../gateway/community/rosters';
 import { hasPerm, type MyPerms, PERM } from '../../vocabulary/community/permissions';
 import { type CalendarDay, shiftDay, weekdayOfDay } from '../../vocabulary/dates/calendar';
 import { rangeContaining } from '../../vocabulary/dates/deviationRanges';

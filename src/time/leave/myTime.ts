@@ -1,5 +1,5 @@
 // The model of a member's own time page: it asks for all that the page shows, and reads it.
-import type { Roster } from '../../gateway/community/records';
+import type { Roster } from '../../gateway/community/rosters';
 import type { Clock } from '../../platform/clock';
 import { derived } from '../../state/live';
 import { createStore } from '../../state/store';

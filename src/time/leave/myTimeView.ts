@@ -1,5 +1,5 @@
 // What a member's own time page shows, computed from the loaded records.
-import type { Roster } from '../../gateway/community/records';
+import type { Roster } from '../../gateway/community/rosters';
 import type { ServerFeatures } from '../../gateway/line/features';
 import type { Community } from '../../vocabulary/community/communities';
 import { isCompanyCommunity } from '../../vocabulary/community/communityKinds';

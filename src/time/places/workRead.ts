@@ -1,5 +1,5 @@
 // Loads where a company's members work on the days that a screen shows, a limited range at a time.
-import type { Roster } from '../../gateway/community/records';
+import type { Roster } from '../../gateway/community/rosters';
 import type { Clock } from '../../platform/clock';
 import { derived } from '../../state/live';
 import { createStore } from '../../state/store';
