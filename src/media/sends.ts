@@ -21,6 +21,9 @@ interface Picture {
 }
 type Evidence = Open<OfMedia & { readonly reportId: string }>;
 
+/** How long files, and the pictures of people and communities, wait for a connection. */
+export const FILE_LIVE_WAIT_MS = 12_000;
+
 // Uploads and key exchanges end with the connection they began on, so their frames are sent `now`.
 
 export const fileSends = {

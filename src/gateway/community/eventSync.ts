@@ -1,7 +1,7 @@
 import { type Clock, systemClock } from '../../platform/clock';
 import { apiOf, createStore, patch } from '../../state/store';
 import { eventAudienceKey } from '../../vocabulary/chat/conversationState';
-import { LIVE_WAIT_MS, WAITER_TIMEOUT_MS } from '../../vocabulary/chat/timing';
+import { WAITER_TIMEOUT_MS } from '../../vocabulary/chat/timing';
 import type { CommunityEvent, Rsvp } from '../../vocabulary/community/communities';
 import { canJoinEvent, type EventJoinResult } from '../../vocabulary/community/eventCalls';
 import { MY_EVENTS_RETRY_MAX } from '../../vocabulary/limits';
@@ -174,9 +174,7 @@ export function createEventSync(options: EventSyncOptions) {
     joinCommunityEvent(communityId: string, eventId: string): Promise<EventJoinResult> {
       const answer = joins.ask(eventId, {
         frame: { type: 'community-event-join', communityId, eventId },
-        liveMs: LIVE_WAIT_MS,
         offline: { ok: false, reason: 'offline' },
-        replyMs: WAITER_TIMEOUT_MS,
         noReply: { ok: false, reason: 'no-reply' },
       });
       set({ joiningEvents: withKey(state().joiningEvents, eventId, true) });

@@ -1,15 +1,16 @@
 import type { Clock } from '../../platform/clock';
+import { LIVE_WAIT_MS, WAITER_TIMEOUT_MS } from '../../vocabulary/chat/timing';
 import { KeyedTimers } from './keyedTimers';
 
 export interface Request<T, Sent> {
   /** Absent when the server was asked before and only its answer is awaited. */
   readonly frame?: Sent;
-  /** How long to wait for a live connection, and the answer when none comes. */
-  readonly liveMs: number;
+  /** The answer when there is no connection and, without `noReply`, also when the server stays silent. */
   readonly offline: T;
-  /** How long to wait for the server once the frame is out, and the answer when it stays silent. */
-  readonly replyMs: number;
-  readonly noReply: T;
+  readonly noReply?: T;
+  /** How long to wait for a live connection, and then for the server; most requests leave that as it is. */
+  readonly liveMs?: number;
+  readonly replyMs?: number;
 }
 
 interface Waiter<T> {
@@ -50,15 +51,16 @@ export class Waiters<T, Sent> {
   }
 
   private async sendWhenLive(key: string, waiter: Waiter<T>, request: Request<T, Sent>): Promise<void> {
-    const live = await this.options.awaitLive(request.liveMs);
+    const { frame, offline, noReply = offline, liveMs = LIVE_WAIT_MS, replyMs = WAITER_TIMEOUT_MS } = request;
+    const live = await this.options.awaitLive(liveMs);
     if (this.waiting.get(key) !== waiter) return;
     if (!live) {
-      this.end(key, request.offline);
+      this.end(key, offline);
       return;
     }
     waiter.sent = true;
-    this.timers.start(key, request.replyMs, () => this.end(key, request.noReply));
-    if (request.frame) this.options.send(request.frame);
+    this.timers.start(key, replyMs, () => this.end(key, noReply));
+    if (frame) this.options.send(frame);
   }
 
   /** Answers the askers of a key; false when there are none. */

@@ -13,13 +13,11 @@ import { isExpired, isSuccess } from '../file/put';
 import type { AvatarRefusal } from '../refusals';
 import { compressPicture } from '../send/compressPicture';
 import type { RunningSends } from '../send/runningSends';
-import { avatarSends } from '../sends';
+import { avatarSends, FILE_LIVE_WAIT_MS } from '../sends';
 import type { PutGrant, RelayFileIo } from '../types';
 import { AVATAR_EDGE, type ChooseSquare, type SquareCrop } from './crop';
 
 const QUALITIES = [0.9, 0.8, 0.7, 0.6, 0.5, 0.4];
-const LIVE_WAIT_MS = 12_000;
-const GRANT_WAIT_MS = 20_000;
 /** Grants carry no id, so there is one request at a time, under this key. */
 const WISH = 'avatar';
 
@@ -89,10 +87,8 @@ export function createAvatarSync(hosts: AvatarHosts) {
 
     const grant = await grants.ask(WISH, {
       frame: { type: 'avatar-upload-request', size: picture.size, mime: picture.type },
-      liveMs: LIVE_WAIT_MS,
+      liveMs: FILE_LIVE_WAIT_MS,
       offline: null,
-      replyMs: GRANT_WAIT_MS,
-      noReply: null,
     });
     if (signal.aborted) return null;
     if (!grant) return 'offline';

@@ -4,11 +4,8 @@ import { Waiters } from '../../gateway/line/waiters';
 import { byId, fields, text } from '../../gateway/readers';
 import type { GatewayBase } from '../../gateway/subsystem';
 import { createSynchroniser, type Handlers } from '../../gateway/synchroniser';
-import { communityIconSends } from '../sends';
+import { communityIconSends, FILE_LIVE_WAIT_MS } from '../sends';
 import type { PutGrant } from '../types';
-
-const LIVE_WAIT_MS = 12_000;
-const GRANT_WAIT_MS = 20_000;
 
 const frames = {
   'community-icon-upload-grant': fields({ communityId: text, url: text, headers: byId(text) }),
@@ -22,10 +19,8 @@ export function createCommunityIconSync(hosts: Pick<GatewayBase, 'sender' | 'awa
     requestCommunityIcon: (communityId: string, picture: Blob) =>
       grants.ask(communityId, {
         frame: { type: 'community-icon-upload-request', communityId, size: picture.size, mime: picture.type },
-        liveMs: LIVE_WAIT_MS,
+        liveMs: FILE_LIVE_WAIT_MS,
         offline: null,
-        replyMs: GRANT_WAIT_MS,
-        noReply: null,
       }),
     commitCommunityIcon: (communityId: string) => void send({ type: 'community-icon-commit', communityId }),
     clearCommunityIcon: (communityId: string) => void send({ type: 'community-icon-clear', communityId }),

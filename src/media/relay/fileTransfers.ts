@@ -19,16 +19,13 @@ import {
 import { ciphertextTotalSize, DEFAULT_CHUNK_SIZE, EnvelopeError } from '../file/envelope';
 import { saveToDevice, showFile } from '../file/handOn';
 import { type FileSendRefusal, MOBILE_RELAY_MAX_BYTES, type MobileFiles } from '../refusals';
-import { fileSends } from '../sends';
+import { FILE_LIVE_WAIT_MS, fileSends } from '../sends';
 import type { TransferHolds } from '../service/transferHolds';
 import type { CipherSource, ExpectedFile, LocalMediaStore, PutGrant, RelayFileIo } from '../types';
 import type { BegunUploads } from './begunUploads';
 import { type SealedUpload, uploadSealed } from './sealedUpload';
 import { TransferBoard } from './transferBoard';
 import { transferFrames } from './transferFrames';
-
-const LIVE_WAIT_MS = 12_000;
-const ANSWER_WAIT_MS = 20_000;
 
 export interface FileTransferHosts extends Pick<GatewayBase, 'sender' | 'awaitLive' | 'clock' | 'selfIdRef'> {
   readonly io: RelayFileIo;
@@ -151,10 +148,8 @@ export function createFileTransfers(hosts: FileTransferHosts) {
     const mime = normalizeFileMime(type);
     const isOut = await echoes.ask(offer.key, {
       frame: { type: 'file-offer', toUserId, name, size: file.size, mime, mode: 'relay', sha256 },
-      liveMs: LIVE_WAIT_MS,
+      liveMs: FILE_LIVE_WAIT_MS,
       offline: false,
-      replyMs: ANSWER_WAIT_MS,
-      noReply: false,
     });
     if (isOut || signal.aborted) return null;
     offer.givenUp = true;
@@ -175,10 +170,8 @@ export function createFileTransfers(hosts: FileTransferHosts) {
   async function sourceOf(transferId: string): Promise<CipherSource | null> {
     const url = await addresses.ask(transferId, {
       frame: { type: 'file-relay-fetch', transferId },
-      liveMs: LIVE_WAIT_MS,
+      liveMs: FILE_LIVE_WAIT_MS,
       offline: null,
-      replyMs: ANSWER_WAIT_MS,
-      noReply: null,
     });
     const file = announced.get(transferId);
     return url && file ? { url, transferId, keyEnvelope: file.keyEnvelope } : null;

@@ -15,7 +15,6 @@ import { type ChannelEpochKey, mintEpochWraps } from '../../e2e/mediaKeys/sendKe
 import type { Send, SentBy } from '../../gateway/line/sentFrames';
 import { Waiters } from '../../gateway/line/waiters';
 import type { Clock } from '../../platform/clock';
-import { LIVE_WAIT_MS, WAITER_TIMEOUT_MS } from '../../vocabulary/chat/timing';
 import type { mediaSends } from '../sends';
 import type { ChannelEpochRef } from '../types';
 import { type DeviceKeys, type Opened, unopened } from './deviceKeys';
@@ -108,12 +107,7 @@ export function createChannelKeys({ send, awaitLive, clock, deviceKeys }: Channe
     }
     const known = heldKey(named, kcv);
     if (known) return known;
-    const late = await deliveries.ask(nameOf(named), {
-      liveMs: LIVE_WAIT_MS,
-      offline: null,
-      replyMs: WAITER_TIMEOUT_MS,
-      noReply: null,
-    });
+    const late = await deliveries.ask(nameOf(named), { offline: null });
     return late && keyOrNull(await open(named, late));
   }
 
@@ -126,10 +120,7 @@ export function createChannelKeys({ send, awaitLive, clock, deviceKeys }: Channe
     const kcv = cmkKcv(cmk, channelId, epoch);
     const answer = await commits.ask(nameOf(named), {
       frame: { type: 'chan-epoch-commit', ...named, kcv, wraps },
-      liveMs: LIVE_WAIT_MS,
       offline: null,
-      replyMs: WAITER_TIMEOUT_MS,
-      noReply: null,
     });
     if (begun !== life) return null;
     if (answer?.accepted && answer.kcv === kcv) {

@@ -6,7 +6,7 @@ import { Waiters } from '../../gateway/line/waiters';
 import type { Clock } from '../../platform/clock';
 import { createListeners } from '../../platform/listeners';
 import { createMutex } from '../../platform/locks';
-import { LIVE_WAIT_MS, WAITER_TIMEOUT_MS } from '../../vocabulary/chat/timing';
+import { WAITER_TIMEOUT_MS } from '../../vocabulary/chat/timing';
 import type { MediaRequestState } from '../../vocabulary/files/media';
 import { given } from '../../vocabulary/given';
 import type { mediaSends } from '../sends';
@@ -20,8 +20,6 @@ interface QuestionsOptions {
   /** Whether this device has a registered key, without which it can't use a channel's. */
   readonly hasKey: () => boolean;
 }
-
-const PATIENCE = { liveMs: LIVE_WAIT_MS, replyMs: WAITER_TIMEOUT_MS };
 
 const NO_REPLY: UploadOutcome = { ok: false, reason: 'no-reply' };
 
@@ -47,18 +45,13 @@ export function createMediaQuestions({ hasKey, ...line }: QuestionsOptions) {
   let life = 0;
 
   const askUpload = (frame: SentBy<typeof mediaSends>): Promise<UploadOutcome> =>
-    uploads.ask(ONLY, {
-      ...PATIENCE,
-      frame,
-      offline: { ok: false, reason: 'offline' },
-      noReply: NO_REPLY,
-    });
+    uploads.ask(ONLY, { frame, offline: { ok: false, reason: 'offline' }, noReply: NO_REPLY });
 
   const askUsage = (
     frame: SentBy<typeof mediaSends>,
     waiters: Waiters<MediaUsage | null, SentBy<typeof mediaSends>>,
     key: string,
-  ) => waiters.ask(key, { ...PATIENCE, frame, offline: null, noReply: null });
+  ) => waiters.ask(key, { frame, offline: null });
 
   const actions = {
     requestUpload(conversationRef, items, retention) {
@@ -77,11 +70,9 @@ export function createMediaQuestions({ hasKey, ...line }: QuestionsOptions) {
     },
     requestMediaHistory: (conversationRef, before, beforeId) =>
       histories.ask(pageKey(conversationRef, beforeId === undefined ? undefined : before), {
-        ...PATIENCE,
         liveMs: WAITER_TIMEOUT_MS,
         frame: { type: 'media-history-req', conversationRef, before, beforeId },
         offline: null,
-        noReply: null,
       }),
     requestUsage: () => askUsage({ type: 'media-usage-req' }, usages, ONLY),
     removeServerCopy(mediaId) {
@@ -91,10 +82,8 @@ export function createMediaQuestions({ hasKey, ...line }: QuestionsOptions) {
     onUsage: usageListeners.add,
     requestMedia: (conversationRef, messageId, mediaId) =>
       rerequests.ask(mediaId, {
-        ...PATIENCE,
         frame: { type: 'media-rerequest', conversationRef, messageId, mediaId },
         offline: 'retry',
-        noReply: 'retry',
       }),
     onRequestState: (listener) => stateListeners.add(({ mediaId, state }) => listener(mediaId, state)),
   } satisfies Partial<MediaSyncApi>;

@@ -3,7 +3,6 @@
 import type { Send, SentBy } from '../../gateway/line/sentFrames';
 import { Waiters } from '../../gateway/line/waiters';
 import type { Clock } from '../../platform/clock';
-import { LIVE_WAIT_MS, WAITER_TIMEOUT_MS } from '../../vocabulary/chat/timing';
 import { remember } from '../../vocabulary/maps';
 import type { mediaSends } from '../sends';
 import type { MediaUrl, MediaUrlAnswer } from '../types';
@@ -50,13 +49,7 @@ export function createMediaUrls({ send, awaitLive, clock, deviceKeys, channelKey
       if (known && known.expiresAt - clock.now() >= MIN_LIFE_MS)
         return Promise.resolve({ ok: true, ...known });
       remember(asked, mediaId, true, MAX_ASKED);
-      return fetches.ask(mediaId, {
-        frame: { type: 'media-fetch', mediaId },
-        liveMs: LIVE_WAIT_MS,
-        offline: RETRY,
-        replyMs: WAITER_TIMEOUT_MS,
-        noReply: RETRY,
-      });
+      return fetches.ask(mediaId, { frame: { type: 'media-fetch', mediaId }, offline: RETRY });
     },
     async onUrl({ mediaId, url, expiresAt, keyEnvelope, wrap, epoch, servedAs }: MediaFrames['media-url']) {
       const begun = life;

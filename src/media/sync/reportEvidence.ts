@@ -5,7 +5,6 @@ import type { Send, SentBy } from '../../gateway/line/sentFrames';
 import { Waiters } from '../../gateway/line/waiters';
 import { type Clock, pause } from '../../platform/clock';
 import { log } from '../../platform/log';
-import { LIVE_WAIT_MS, WAITER_TIMEOUT_MS } from '../../vocabulary/chat/timing';
 import {
   isSha256,
   MEDIA_ID_RE,
@@ -76,10 +75,7 @@ export function createReportEvidence(options: ReportEvidenceOptions) {
   const ask = (entry: Entry, type: EvidenceQuestion, fields: object = {}): Promise<Answer> =>
     questions.ask(keyOfEntry(entry), {
       frame: { type, reportId: entry.reportId, mediaId: entry.item.mediaId, ...fields },
-      liveMs: LIVE_WAIT_MS,
       offline: null,
-      replyMs: WAITER_TIMEOUT_MS,
-      noReply: null,
     });
 
   async function giveKey(entry: Entry): Promise<Step> {
