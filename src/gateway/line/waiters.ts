@@ -63,6 +63,10 @@ export class Waiters<T, Sent> {
     if (frame) this.options.send(frame);
   }
 
+  isAwaited(key: string): boolean {
+    return this.waiting.has(key);
+  }
+
   /** Answers the askers of a key; false when there are none. */
   end(key: string, value: T): boolean {
     const waiter = this.waiting.get(key);

@@ -45,8 +45,6 @@ interface Offer {
   readonly sha256: string;
   readonly toUserId: string;
   readonly key: string;
-  /** The person was told that the offer failed. If the server answers it later, the transfer is cancelled. */
-  givenUp: boolean;
 }
 
 /** What this phone needs to send a file. */
@@ -89,15 +87,12 @@ export function createFileTransfers(hosts: FileTransferHosts) {
 
   // ---- sending ----
 
-  const askGrant = (transferId: string, { file }: Outgoing) =>
-    send({
-      type: 'file-relay-request',
-      transferId,
-      cipherSize: ciphertextTotalSize(file.size, DEFAULT_CHUNK_SIZE),
-    });
-
-  const sayDone = (transferId: string, sealed: SealedUpload) =>
-    send({ type: 'file-relay-done', transferId, ...sealed });
+  /** Asks for the address of the upload or, after it, tells that it is done. */
+  function proceed(transferId: string, { file, sealed }: Outgoing): void {
+    const cipherSize = ciphertextTotalSize(file.size, DEFAULT_CHUNK_SIZE);
+    if (sealed) send({ type: 'file-relay-done', transferId, ...sealed });
+    else send({ type: 'file-relay-request', transferId, cipherSize });
+  }
 
   const upload = (transferId: string, own: Outgoing, grant: PutGrant) =>
     board.run(
@@ -107,7 +102,7 @@ export function createFileTransfers(hosts: FileTransferHosts) {
         const onProgress = (progress: number) => board.change(transferId, { progress });
         own.sealed = await uploadSealed(io, own.file, transferId, grant, { signal, onProgress });
         signal.throwIfAborted();
-        sayDone(transferId, own.sealed);
+        proceed(transferId, own);
         board.change(transferId, { phase: 'ready', progress: 1 });
       },
       () => {
@@ -141,27 +136,17 @@ export function createFileTransfers(hosts: FileTransferHosts) {
     });
     if (signal.aborted) return null;
     if (!sha256) return 'unreadable';
-    const offer: Offer = { file, sha256, toUserId, key: `${++offered}`, givenUp: false };
-    offers.add(offer);
+    const key = `${++offered}`;
+    offers.add({ file, sha256, toUserId, key });
     const { name, type } = picked;
     // The system knows no type for many kinds of files.
     const mime = normalizeFileMime(type);
-    const isOut = await echoes.ask(offer.key, {
+    const isOut = await echoes.ask(key, {
       frame: { type: 'file-offer', toUserId, name, size: file.size, mime, mode: 'relay', sha256 },
       liveMs: FILE_LIVE_WAIT_MS,
       offline: false,
     });
-    if (isOut || signal.aborted) return null;
-    offer.givenUp = true;
-    return 'offline';
-  }
-
-  /** The server's answer to an offer has no request id, so the offer is found by the file's hash. */
-  function takeOffer(sha256: string, toUserId: string): Offer | undefined {
-    const same = [...offers].filter((offer) => offer.sha256 === sha256 && offer.toUserId === toUserId);
-    const found = same.find(({ givenUp }) => !givenUp) ?? same[0];
-    if (found) offers.delete(found);
-    return found;
+    return isOut || signal.aborted ? null : 'offline';
   }
 
   // ---- receiving ----
@@ -182,11 +167,8 @@ export function createFileTransfers(hosts: FileTransferHosts) {
       transferId,
       'receive',
       async (signal) => {
-        board.change(
-          transferId,
-          { phase: 'downloading', progress: 0, error: undefined },
-          { allowRevive: true },
-        );
+        const start = { phase: 'downloading', progress: 0, error: undefined } as const;
+        board.change(transferId, start, { allowRevive: true });
         const intake = store.intake();
         const source = await sourceOf(transferId);
         signal.throwIfAborted();
@@ -206,11 +188,7 @@ export function createFileTransfers(hosts: FileTransferHosts) {
         confirm(transferId);
       },
       // The file is still on the server, so the person can try again.
-      (error) => ({
-        phase: 'ready',
-        progress: 0,
-        error: failureOf(error),
-      }),
+      (error) => ({ phase: 'ready', progress: 0, error: failureOf(error) }),
     );
 
   function confirm(transferId: string): void {
@@ -252,10 +230,7 @@ export function createFileTransfers(hosts: FileTransferHosts) {
   const handlers: Handlers<typeof transferFrames> = {
     'auth-ok'() {
       // Frames sent just before the connection broke may not have arrived.
-      for (const [transferId, own] of board.idle()) {
-        if (own.sealed) sayDone(transferId, own.sealed);
-        else askGrant(transferId, own);
-      }
+      for (const [transferId, own] of board.idle()) proceed(transferId, own);
     },
     'friend-list': ({ friends }) =>
       board.setViews(pruneTransfers(board.get().views, new Set(friends.map(({ userId }) => userId)))),
@@ -272,18 +247,21 @@ export function createFileTransfers(hosts: FileTransferHosts) {
     'file-offer-in': (frame) => board.begin(frame, 'incoming', frame.fromUserId, 'offered'),
     'file-offer-out'(frame) {
       const { transferId, toUserId, sha256 } = frame;
-      const offer = takeOffer(sha256, toUserId);
       board.begin(frame, 'outgoing', toUserId, 'offered');
+      // The answer has no request id, so the offer is found by the file's hash.
+      const same = [...offers].filter((offer) => offer.sha256 === sha256 && offer.toUserId === toUserId);
+      const offer = same.find(({ key }) => echoes.isAwaited(key)) ?? same[0];
       if (!offer) return;
-      echoes.end(offer.key, true);
-      if (offer.givenUp) {
+      offers.delete(offer);
+      if (!echoes.end(offer.key, true)) {
+        // The person was told that the offer had failed.
         actions.cancel(transferId);
         return;
       }
       const own: Outgoing = { file: offer.file };
       board.own(transferId, own);
       begun.note(transferId);
-      askGrant(transferId, own);
+      proceed(transferId, own);
     },
     'file-session': ({ transferId }) =>
       board.change(transferId, { phase: 'connecting' }, { allowRevive: true }),
