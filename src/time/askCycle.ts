@@ -6,7 +6,7 @@ import type { TimeGateway } from './timeGateway';
 /** Between two attempts to request the same records. */
 const REASK_MS = 4000;
 /** Attempts after the first one; then the read has failed. */
-export const REASK_TRIES = 5;
+const REASK_TRIES = 5;
 
 /** The missing records by name, each with the function that requests them. */
 export type Needs = ReadonlyMap<string, () => void>;
@@ -25,45 +25,36 @@ export function createAskCycle(
   communityId: string,
   clock: Pick<Clock, 'setTimer'>,
 ) {
-  const tries = createStore(0);
+  const failed = createStore(false);
   let needs: Needs = new Map();
   let online = false;
   let cancel = () => {};
 
-  const ask = (wanted: Needs) => {
-    if (online) for (const send of wanted.values()) send();
-  };
-  const arm = () => {
+  /** Sends these requests, and after a pause those for all that is still missing. */
+  function attempt(wanted: Needs, tries = 0): void {
     cancel();
-    if (needs.size === 0 || tries.get() >= REASK_TRIES) return;
-    cancel = clock.setTimer(REASK_MS, () => {
-      tries.set(tries.get() + 1);
-      arm();
-      ask(needs);
-    });
-  };
-  const begin = (wanted: Needs) => {
-    tries.set(0);
-    arm();
-    ask(wanted);
-  };
+    const isOver = needs.size === 0 || tries === REASK_TRIES;
+    cancel = isOver ? () => {} : clock.setTimer(REASK_MS, () => attempt(needs, tries + 1));
+    failed.set(tries === REASK_TRIES);
+    if (online) for (const send of wanted.values()) send();
+  }
 
   return {
-    /** Attempts so far after the first one; at `REASK_TRIES` the read has failed. */
-    tries,
+    /** Something was still missing when the last attempt was made. */
+    failed,
     follow(next: Needs) {
       const canAsk = gateway.authed && gateway.communities.all.has(communityId);
       const isBack = canAsk && !online;
       const fresh = new Map([...next].filter(([name]) => isBack || !needs.has(name)));
       online = canAsk;
       needs = next;
-      if (fresh.size > 0 || next.size === 0) begin(fresh);
+      if (fresh.size > 0 || next.size === 0) attempt(fresh);
     },
-    retry: () => begin(needs),
+    retry: () => attempt(needs),
     stop() {
       needs = new Map();
       online = false;
-      begin(needs);
+      attempt(needs);
     },
   };
 }

@@ -5,7 +5,7 @@ import type { Community } from '../../vocabulary/community/communities';
 import { isCompanyCommunity } from '../../vocabulary/community/communityKinds';
 import { hasPerm, PERM } from '../../vocabulary/community/permissions';
 import { HOUR_MS } from '../../vocabulary/dates/calendar';
-import { createAskCycle, needsOf, REASK_TRIES } from '../askCycle';
+import { createAskCycle, needsOf } from '../askCycle';
 import { createAskOnce } from '../askOnce';
 import type { HoursRequest, LeaveRequest } from '../records';
 import { createScreenModel, type ScreenModel } from '../screenModel';
@@ -60,7 +60,7 @@ export function createTimeInbox(gateway: TimeGateway, first: Community, clock: C
       types: time.leaveTypes.get(id),
       needsLeave: decidesLeave && (!leave || !!stale?.pending),
       needsHours: decidesHours && (!hours || !!stale?.hoursPending),
-      hasFailed: cycle.tries.get() >= REASK_TRIES,
+      hasFailed: cycle.failed.get(),
       before: before.get(),
       // Makes the ages of the requests be computed again every hour.
       hour: Math.floor(clock.now() / HOUR_MS),
@@ -75,7 +75,7 @@ export function createTimeInbox(gateway: TimeGateway, first: Community, clock: C
   }
 
   const model = createScreenModel({
-    sources: [gateway, cycle.tries, before],
+    sources: [gateway, cycle.failed, before],
     read,
     view(held): TimeInboxState {
       const { decidesLeave, decidesHours, leave, hours, types, needsLeave, needsHours } = held;

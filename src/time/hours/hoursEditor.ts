@@ -196,12 +196,11 @@ export function createHoursEditor(
     },
     follow() {
       cycle.follow(needs());
-      const view = model.get();
-      wait.follow(view.allLoaded ? null : 'hours');
+      wait.follow(!model.get().allLoaded);
     },
     close() {
       cycle.stop();
-      wait.follow(null);
+      wait.follow(false);
     },
   });
 

@@ -7,7 +7,7 @@ import type { Community } from '../../vocabulary/community/communities';
 import { isCompanyCommunity } from '../../vocabulary/community/communityKinds';
 import { shiftDay } from '../../vocabulary/dates/calendar';
 import { rangeContaining } from '../../vocabulary/dates/deviationRanges';
-import { createAskCycle, type Needs, needsOf, REASK_TRIES } from '../askCycle';
+import { createAskCycle, type Needs, needsOf } from '../askCycle';
 import type { HolidayCalendars, LeaveBalance } from '../records';
 import { createScreenModel, type ScreenModel } from '../screenModel';
 import { createSteadyRoster } from '../steadyRoster';
@@ -91,14 +91,14 @@ export function createMyTime(gateway: TimeGateway, first: Community, userId: str
       roster: steady(gateway.communities.rosters.get(id)),
       perms: gateway.communities.perms.get(id),
       stale: time.leaveStale.get(id),
-      tries: cycle.tries.get(),
+      failed: cycle.failed.get(),
       late: wait.get(),
       offline: !gateway.authed,
     };
   };
 
   function view(held: ReturnType<typeof read>): MyTimeState {
-    const { types, balance, mine, year, calendars, stale, tries, late, offline } = held;
+    const { types, balance, mine, year, calendars, stale, failed, late, offline } = held;
     const nameOf = namesIn(held.roster);
     const page = myTimeView({ ...held, userId, openedAt, nameOf, requestsFresh: !stale?.mine });
     const hasBalance = balance !== undefined || !isLeaveYear(year);
@@ -108,7 +108,7 @@ export function createMyTime(gateway: TimeGateway, first: Community, userId: str
       loaded,
       offline,
       loadTimedOut: !loaded && late,
-      staleAfterRetries: missedNews(stale, calendars) && tries >= REASK_TRIES,
+      staleAfterRetries: missedNews(stale, calendars) && failed,
     };
   }
 
@@ -168,17 +168,16 @@ export function createMyTime(gateway: TimeGateway, first: Community, userId: str
   }
 
   const model = createScreenModel({
-    sources: [gateway, shown, cycle.tries, wait],
+    sources: [gateway, shown, cycle.failed, wait],
     read,
     view,
     follow() {
       cycle.follow(needs());
-      const { loaded, year } = model.get();
-      wait.follow(loaded ? null : `${year} ${cycle.tries.get()}`);
+      wait.follow(!model.get().loaded && cycle.failed.get());
     },
     close() {
       cycle.stop();
-      wait.follow(null);
+      wait.follow(false);
     },
   });
 
@@ -187,9 +186,6 @@ export function createMyTime(gateway: TimeGateway, first: Community, userId: str
     setYear(year) {
       if (year !== shownYear()) shown.set({ chosen: year, heldBefore: balancesHeld() });
     },
-    retry() {
-      cycle.retry();
-      wait.restart();
-    },
+    retry: cycle.retry,
   };
 }

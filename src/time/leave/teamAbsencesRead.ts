@@ -5,7 +5,7 @@ import type { Community } from '../../vocabulary/community/communities';
 import { isCompanyCommunity } from '../../vocabulary/community/communityKinds';
 import { type CalendarDay, dayKey, earlierDay, shiftDay } from '../../vocabulary/dates/calendar';
 import { MAX_TEAM_ABSENCE_RANGE_DAYS, SCHEDULE_HORIZON_DEFAULT_DAYS } from '../../vocabulary/limits';
-import { createAskCycle, needsOf, REASK_TRIES } from '../askCycle';
+import { createAskCycle, needsOf } from '../askCycle';
 import { scheduleZone, workClock } from '../hours/schedules';
 import { firstUncoveredDays } from '../places/heldDays';
 import { clampDays } from '../places/workDays';
@@ -84,11 +84,11 @@ export function createTeamAbsences(
     const wanted = wantedDays();
     if (!wanted) return 'off';
     if (isHeld(gateway.time.teamAbsences.get(id), wanted)) return 'ready';
-    return cycle.tries.get() >= REASK_TRIES ? 'failed' : 'loading';
+    return cycle.failed.get() ? 'failed' : 'loading';
   }
 
   const model = createScreenModel({
-    sources: [gateway, range, cycle.tries],
+    sources: [gateway, range, cycle.failed],
     read: () => ({
       available: isAvailable(),
       held: gateway.time.teamAbsences.get(id),

@@ -6,7 +6,7 @@ import { createStore } from '../../state/store';
 import type { Community } from '../../vocabulary/community/communities';
 import { type CalendarDay, dayKey, daysBetween, earlierDay, shiftDay } from '../../vocabulary/dates/calendar';
 import { MAX_WORK_LOCATION_RANGE_DAYS, SCHEDULE_HORIZON_DEFAULT_DAYS } from '../../vocabulary/limits';
-import { createAskCycle, needsOf, REASK_TRIES } from '../askCycle';
+import { createAskCycle, needsOf } from '../askCycle';
 import type { DaySpan } from '../leave/absences';
 import type { ReadState } from '../leave/teamAbsencesRead';
 import { createScreenModel, type ScreenModel } from '../screenModel';
@@ -158,8 +158,8 @@ export function createWorkRead(
       weeks: usesWeeks ? workPlaces.workPatterns.get(id) : undefined,
       offices: workPlaces.workOffices.get(id),
       roster: steady(gateway.communities.rosters.get(id)),
-      marksFailed: marksCycle.tries.get() >= REASK_TRIES,
-      weeksFailed: weeksCycle.tries.get() >= REASK_TRIES,
+      marksFailed: marksCycle.failed.get(),
+      weeksFailed: weeksCycle.failed.get(),
     };
   }
 
@@ -177,7 +177,7 @@ export function createWorkRead(
   }
 
   const model = createScreenModel({
-    sources: [gateway, range, marksCycle.tries, weeksCycle.tries],
+    sources: [gateway, range, marksCycle.failed, weeksCycle.failed],
     read,
     view(now): WorkReadState {
       const { enabled, window, wanted, usesWeeks, marks, weeks, offices, roster } = now;

@@ -3,7 +3,7 @@ import type { Clock } from '../../platform/clock';
 import type { Community } from '../../vocabulary/community/communities';
 import { isCompanyCommunity } from '../../vocabulary/community/communityKinds';
 import { hasPerm, PERM } from '../../vocabulary/community/permissions';
-import { createAskCycle, needsOf, REASK_TRIES } from '../askCycle';
+import { createAskCycle, needsOf } from '../askCycle';
 import { createAskOnce } from '../askOnce';
 import type { SickReport } from '../records';
 import { createScreenModel, type ScreenModel } from '../screenModel';
@@ -53,12 +53,12 @@ export function createSickReports(
       handles: enabled && decider && decides,
       mine: lists?.mine,
       open: lists?.open,
-      hasFailed: cycle.tries.get() >= REASK_TRIES,
+      hasFailed: cycle.failed.get(),
     };
   }
 
   const model = createScreenModel({
-    sources: [gateway, cycle.tries],
+    sources: [gateway, cycle.failed],
     read,
     view({ enabled, handles, mine, open: all, hasFailed }): SickReportsState {
       const open = handles ? (all ?? []) : [];
