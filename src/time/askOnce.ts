@@ -1,5 +1,5 @@
 import type { Clock } from '../platform/clock';
-import { wasJustRequested } from '../vocabulary/chat/timing';
+import { beginRequest } from '../vocabulary/chat/timing';
 import type { TimeGateway } from './timeGateway';
 
 // When each request was last sent, for each account: two screens that show the same list request it once.
@@ -15,10 +15,7 @@ export function createAskOnce(gateway: TimeGateway, clock: Pick<Clock, 'now'>) {
       if (!gateway.authed) times.clear();
     },
     ask(name: string, send: () => void) {
-      const now = clock.now();
-      if (wasJustRequested(times.get(name), now)) return;
-      times.set(name, now);
-      send();
+      if (beginRequest(times, name, clock.now())) send();
     },
     forget: (name: string) => void times.delete(name),
   };

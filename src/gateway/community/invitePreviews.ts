@@ -3,8 +3,9 @@ import type { Clock } from '../../platform/clock';
 import { LiveMap } from '../../state/live';
 import type { Signal } from '../../state/signal';
 import { lockoutAnswerExpired, withoutMemberPreviews } from '../../vocabulary/chat/conversationState';
-import { peekRequestBlocks } from '../../vocabulary/chat/timing';
+import { requestStillPending } from '../../vocabulary/chat/timing';
 import type { InvitePreview } from '../../vocabulary/community/communities';
+import { PEEK_TIMEOUT_MS } from '../../vocabulary/community/invites';
 import type { Send } from '../line/sentFrames';
 import type { communitySends } from './sends';
 
@@ -40,7 +41,7 @@ export class InvitePreviews {
     // Only these answers still hold: somebody who was refused for another reason may be let in by now.
     const stands = preview?.valid || preview?.reason === 'already-member' || preview?.reason === 'locked-out';
     if (preview && stands && !lockoutAnswerExpired(preview, now)) return;
-    if (!peekRequestBlocks(this.asked.get(code), now)) this.request(code);
+    if (!requestStillPending(this.asked.get(code), now, PEEK_TIMEOUT_MS)) this.request(code);
   }
 
   /** The answers to these requests were lost with the connection, and somebody still waits for them. */

@@ -3,7 +3,7 @@
 import type { Clock } from '../../platform/clock';
 import { LiveMap, LiveMaps } from '../../state/live';
 import type { Signal } from '../../state/signal';
-import { wasJustRequested } from '../../vocabulary/chat/timing';
+import { beginRequest } from '../../vocabulary/chat/timing';
 import type { Channel, CommunityMember } from '../../vocabulary/community/communities';
 import type { ChannelOverride, PermMask } from '../../vocabulary/community/permissions';
 import { type Send, sendGiven } from '../line/sentFrames';
@@ -130,8 +130,7 @@ export function createCommunityManagement(signal: Signal, clock: Clock, send: Se
     ...requestsOf(send),
     requestCommunityOverrides(communityId: string) {
       const now = clock.now();
-      if (wasJustRequested(overridesAsks.get(communityId), now)) return;
-      overridesAsks.set(communityId, now);
+      if (!beginRequest(overridesAsks, communityId, now)) return;
       overridesAskedAt.set(communityId, now);
       send({ type: 'community-overrides-req', communityId });
     },

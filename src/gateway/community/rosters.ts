@@ -2,7 +2,7 @@
 import type { Clock } from '../../platform/clock';
 import { LiveMaps } from '../../state/live';
 import type { Signal } from '../../state/signal';
-import { wasJustRequested } from '../../vocabulary/chat/timing';
+import { beginRequest } from '../../vocabulary/chat/timing';
 import type { CommunityMember } from '../../vocabulary/community/communities';
 import { withoutKey } from '../../vocabulary/maps';
 import type { Send } from '../line/sentFrames';
@@ -27,10 +27,7 @@ export class Rosters {
   }
 
   request(communityId: string): void {
-    const now = this.clock.now();
-    if (wasJustRequested(this.asked.get(communityId), now)) return;
-    this.asked.set(communityId, now);
-    this.ask(communityId);
+    if (beginRequest(this.asked, communityId, this.clock.now())) this.ask(communityId);
   }
 
   /** Called when the person opens a channel of the community. */

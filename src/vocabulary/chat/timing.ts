@@ -1,5 +1,3 @@
-import { PEEK_TIMEOUT_MS } from '../community/invites';
-
 /** A typing indicator disappears after this long without a new typing frame. */
 export const TYPING_AUTOCLEAR_MS = 6000;
 /** The composer reports the end of typing after this long without a change. */
@@ -25,8 +23,9 @@ export function requestStillPending(sentAt: number | undefined, now: number, win
   return age >= 0 && age < windowMs;
 }
 
-export const wasJustRequested = (sentAt: number | undefined, now: number): boolean =>
-  requestStillPending(sentAt, now, REPEATED_REQUEST_MS);
-
-export const peekRequestBlocks = (sentAt: number | undefined, now: number): boolean =>
-  requestStillPending(sentAt, now, PEEK_TIMEOUT_MS);
+/** Whether to send a request: not if the same one was sent a moment ago. Otherwise, `sentAt` notes it as sent now. */
+export function beginRequest(sentAt: Map<string, number>, name: string, now: number): boolean {
+  if (requestStillPending(sentAt.get(name), now, REPEATED_REQUEST_MS)) return false;
+  sentAt.set(name, now);
+  return true;
+}
