@@ -24,6 +24,7 @@ export function createAskCycle(
   gateway: Pick<TimeGateway, 'authed' | 'communities'>,
   communityId: string,
   clock: Pick<Clock, 'setTimer'>,
+  missing: () => Needs,
 ) {
   const failed = createStore(false);
   let needs: Needs = new Map();
@@ -42,7 +43,9 @@ export function createAskCycle(
   return {
     /** Something was still missing when the last attempt was made. */
     failed,
-    follow(next: Needs) {
+    subscribe: failed.subscribe,
+    follow() {
+      const next = missing();
       const canAsk = gateway.authed && gateway.communities.all.has(communityId);
       const isBack = canAsk && !online;
       const fresh = new Map([...next].filter(([name]) => isBack || !needs.has(name)));

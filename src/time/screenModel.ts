@@ -8,23 +8,34 @@ export interface ScreenModel<T> extends Readable<T> {
   open(): () => void;
 }
 
+/** What a screen has going on while it is open, such as requests for missing records. */
+interface WhileOpen extends Pick<Readable<unknown>, 'subscribe'> {
+  /** Called when the screen opens, and after each change of what it reads. */
+  follow(): void;
+  stop(): void;
+}
+
 interface Parts<I extends object, T> {
   readonly sources: readonly Pick<Readable<unknown>, 'subscribe'>[];
   /** All inputs of the view; while none of its fields changes, `get` returns the same object. */
   readonly read: () => I;
   readonly view: (read: I) => T;
+  readonly whileOpen?: readonly WhileOpen[];
   /** Runs when the model is opened and after each change of a source. */
   readonly follow?: () => void;
-  readonly close?: () => void;
-  /** Follows what is pressed on the screen; has to be among the sources, too. */
+  /** Follows what is pressed on the screen. */
   readonly flight?: InFlight;
 }
 
 const nothing = () => {};
 
 export function createScreenModel<I extends object, T>(parts: Parts<I, T>): ScreenModel<T> {
-  const { read, view, follow = nothing, close = nothing, flight } = parts;
-  const subscribe = subscribeToAll(...parts.sources);
+  const { sources, read, view, whileOpen = [], follow = nothing, flight } = parts;
+  const subscribe = subscribeToAll(...sources, ...whileOpen, ...(flight ? [flight] : []));
+  const followAll = () => {
+    for (const one of whileOpen) one.follow();
+    follow();
+  };
   let last: { readonly read: I; readonly view: T } | undefined;
   return {
     get() {
@@ -35,11 +46,11 @@ export function createScreenModel<I extends object, T>(parts: Parts<I, T>): Scre
     subscribe,
     open() {
       const hide = flight?.show();
-      const leave = subscribe(follow);
-      follow();
+      const leave = subscribe(followAll);
+      followAll();
       return () => {
         leave();
-        close();
+        for (const one of whileOpen) one.stop();
         hide?.();
       };
     },

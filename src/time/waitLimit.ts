@@ -5,23 +5,25 @@ import { createStore } from '../state/store';
 const PATIENCE_MS = 10_000;
 
 /** Becomes true when a screen has waited for too long. */
-export function createWaitLimit(clock: Pick<Clock, 'setTimer'>) {
+export function createWaitLimit(clock: Pick<Clock, 'setTimer'>, isWaiting: () => boolean) {
   const late = createStore(false);
-  let isWaiting = false;
+  let waits = false;
   let cancel = () => {};
   const restart = () => {
     cancel();
-    cancel = isWaiting ? clock.setTimer(PATIENCE_MS, () => late.set(true)) : () => {};
+    cancel = waits ? clock.setTimer(PATIENCE_MS, () => late.set(true)) : () => {};
     late.set(false);
+  };
+  const set = (next: boolean) => {
+    if (next === waits) return;
+    waits = next;
+    restart();
   };
   return {
     get: late.get,
     subscribe: late.subscribe,
-    follow(waits: boolean) {
-      if (waits === isWaiting) return;
-      isWaiting = waits;
-      restart();
-    },
+    follow: () => set(isWaiting()),
+    stop: () => set(false),
     /** Starts the wait over. */
     restart,
   };

@@ -89,7 +89,17 @@ export function createApprovals(
   const { id } = first;
   const inbox = createTimeInbox(gateway, first, clock);
   const team = createTeamAbsences(gateway, first, selfId, clock);
-  const cycle = createAskCycle(gateway, id, clock);
+  const cycle = createAskCycle(gateway, id, clock, () => {
+    const { time } = gateway;
+    return needsOf(
+      [!time.leaveTypes.has(id), 'types', () => time.requestLeaveTypes(id)],
+      [
+        !time.memberSchedules.get(id)?.has(selfId),
+        'schedules',
+        () => time.requestMemberSchedules(id, selfId),
+      ],
+    );
+  });
   const steady = createSteadyRoster();
   const typeNameIn = derived(
     (types: readonly LeaveType[] | undefined) => (typeId: string) =>
@@ -116,6 +126,7 @@ export function createApprovals(
 
   const model = createScreenModel({
     sources: [gateway, inbox, team, focused, armed],
+    whileOpen: [cycle],
     read() {
       return {
         community: gateway.communities.all.get(id) ?? first,
@@ -184,21 +195,12 @@ export function createApprovals(
     },
     follow() {
       const { items, loaded, refreshed } = inbox.get();
-      const { time, authed } = gateway;
-      const schedules = time.memberSchedules.get(id);
-      cycle.follow(
-        needsOf(
-          [!time.leaveTypes.has(id), 'types', () => time.requestLeaveTypes(id)],
-          [!schedules?.has(selfId), 'schedules', () => time.requestMemberSchedules(id, selfId)],
-        ),
-      );
       const days = daysOf(items, workClock(companyZone(), clock.now()).today);
       setDays(days);
-      if (loaded && authed) followFocus(refreshed);
+      if (loaded && gateway.authed) followFocus(refreshed);
       const held = armed.get();
       if (held && loaded && !items.some((item) => item.id === held.requestId)) armed.set(null);
     },
-    close: cycle.stop,
   });
 
   let asked: DaySpan | null = null;

@@ -36,13 +36,25 @@ interface Lists {
 
 export function createTimeInbox(gateway: TimeGateway, first: Community, clock: Clock): TimeInbox {
   const { id } = first;
-  const cycle = createAskCycle(gateway, id, clock);
   const once = createAskOnce(gateway, clock);
   const before = createStore<Lists>({});
   const names = { leave: `${id} inbox leave`, hours: `${id} inbox hours` };
 
   const requestLeave = () => gateway.time.requestLeaveRequests(id, 'pending');
   const requestHours = () => gateway.time.requestScheduleRequests(id, 'pending');
+
+  const cycle = createAskCycle(gateway, id, clock, () => {
+    once.followLine();
+    const { needsLeave, needsHours } = read();
+    const missing = strangers(model.get().items);
+    if (!needsLeave) once.forget(names.leave);
+    if (!needsHours) once.forget(names.hours);
+    return needsOf(
+      [needsLeave, 'leave', () => once.ask(names.leave, requestLeave)],
+      [needsHours, 'hours', () => once.ask(names.hours, requestHours)],
+      [missing !== '', `members ${missing}`, () => gateway.communities.requestRoster(id)],
+    );
+  });
 
   function read() {
     const { time, communities } = gateway;
@@ -75,7 +87,8 @@ export function createTimeInbox(gateway: TimeGateway, first: Community, clock: C
   }
 
   const model = createScreenModel({
-    sources: [gateway, cycle.failed, before],
+    sources: [gateway, before],
+    whileOpen: [cycle],
     read,
     view(held): TimeInboxState {
       const { decidesLeave, decidesHours, leave, hours, types, needsLeave, needsHours } = held;
@@ -94,21 +107,6 @@ export function createTimeInbox(gateway: TimeGateway, first: Community, clock: C
           (!decidesHours || hours !== held.before.hours),
       };
     },
-    follow() {
-      once.followLine();
-      const { needsLeave, needsHours } = read();
-      const missing = strangers(model.get().items);
-      if (!needsLeave) once.forget(names.leave);
-      if (!needsHours) once.forget(names.hours);
-      cycle.follow(
-        needsOf(
-          [needsLeave, 'leave', () => once.ask(names.leave, requestLeave)],
-          [needsHours, 'hours', () => once.ask(names.hours, requestHours)],
-          [missing !== '', `members ${missing}`, () => gateway.communities.requestRoster(id)],
-        ),
-      );
-    },
-    close: cycle.stop,
   });
 
   return {

@@ -118,8 +118,8 @@ export function createHoursEditor(
     shortMinutes: 60,
     anchor: initialDraft?.shortenedDay ?? null,
   });
-  const cycle = createAskCycle(gateway, id, clock);
-  const wait = createWaitLimit(clock);
+  const cycle = createAskCycle(gateway, id, clock, needs);
+  const wait = createWaitLimit(clock, () => !model.get().allLoaded);
   const steady = createSteadyRoster();
   const flight = createInFlight(gateway, clock, HOURS_NOT_CONFIRMED);
 
@@ -156,8 +156,9 @@ export function createHoursEditor(
   }
 
   const model = createScreenModel({
-    sources: [gateway, form, wait, flight],
+    sources: [gateway, form],
     flight,
+    whileOpen: [cycle, wait],
     read() {
       const { time, features, authed } = gateway;
       return {
@@ -193,14 +194,6 @@ export function createHoursEditor(
         shortMinutes,
         loadTimedOut: late && !view.allLoaded,
       };
-    },
-    follow() {
-      cycle.follow(needs());
-      wait.follow(!model.get().allLoaded);
-    },
-    close() {
-      cycle.stop();
-      wait.follow(false);
     },
   });
 

@@ -80,7 +80,7 @@ export function createAskLeave(
   let hasLanded = false;
 
   const model = createScreenModel({
-    sources: [gateway, myTime, form, flight],
+    sources: [gateway, myTime, form],
     flight,
     read: () => ({ t: myTime.get(), entered: form.get(), flight: flight.get(), online: gateway.authed }),
     view: ({ t, entered, flight: { busy, error }, online }): AskLeaveState => ({

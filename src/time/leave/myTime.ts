@@ -47,8 +47,8 @@ const missedNews = (stale: StaleReads | undefined, calendars: HolidayCalendars |
 export function createMyTime(gateway: TimeGateway, first: Community, userId: string, clock: Clock): MyTime {
   const { id } = first;
   const openedAt = clock.now();
-  const cycle = createAskCycle(gateway, id, clock);
-  const wait = createWaitLimit(clock);
+  const cycle = createAskCycle(gateway, id, clock, needs);
+  const wait = createWaitLimit(clock, () => !model.get().loaded && cycle.failed.get());
   const steady = createSteadyRoster();
   const namesIn = derived(
     (roster: Roster | undefined) => (id: string) => roster?.get(id)?.displayName ?? 'someone',
@@ -168,17 +168,10 @@ export function createMyTime(gateway: TimeGateway, first: Community, userId: str
   }
 
   const model = createScreenModel({
-    sources: [gateway, shown, cycle.failed, wait],
+    sources: [gateway, shown],
+    whileOpen: [cycle, wait],
     read,
     view,
-    follow() {
-      cycle.follow(needs());
-      wait.follow(!model.get().loaded && cycle.failed.get());
-    },
-    close() {
-      cycle.stop();
-      wait.follow(false);
-    },
   });
 
   return {

@@ -48,7 +48,12 @@ export function createTeamAbsences(
 ): TeamAbsencesRead {
   const { id } = first;
   const range = createStore<DaySpan | null>(null);
-  const cycle = createAskCycle(gateway, id, clock);
+  const cycle = createAskCycle(gateway, id, clock, () => {
+    const missing = missingDays();
+    const { fromDay, toDay } = missing ?? { fromDay: '', toDay: '' };
+    const ask = () => gateway.time.requestTeamAbsences(id, fromDay, toDay);
+    return needsOf([missing !== null, `${fromDay} ${toDay}`, ask]);
+  });
   const steady = createSteadyRoster();
 
   const community = () => gateway.communities.all.get(id) ?? first;
@@ -88,7 +93,8 @@ export function createTeamAbsences(
   }
 
   const model = createScreenModel({
-    sources: [gateway, range, cycle.failed],
+    sources: [gateway, range],
+    whileOpen: [cycle],
     read: () => ({
       available: isAvailable(),
       held: gateway.time.teamAbsences.get(id),
@@ -108,13 +114,6 @@ export function createTeamAbsences(
         covers: (fromDay, toDay) => available && isHeld(held, { fromDay, toDay }),
       };
     },
-    follow() {
-      const missing = missingDays();
-      const { fromDay, toDay } = missing ?? { fromDay: '', toDay: '' };
-      const ask = () => gateway.time.requestTeamAbsences(id, fromDay, toDay);
-      cycle.follow(needsOf([missing !== null, `${fromDay} ${toDay}`, ask]));
-    },
-    close: cycle.stop,
   });
   const renew = () => gateway.time.doubtAbsences(id);
   return {

@@ -63,7 +63,7 @@ export function createUsualWeekForm(
   const draftNow = (): WorkPatternDraft => new Map([...workPatternDraftOf(heldWeek()), ...touched.get()]);
 
   const model = createScreenModel({
-    sources: [gateway, read, touched, flight],
+    sources: [gateway, read, touched],
     flight,
     read: () => ({
       days: read.get(),

@@ -105,7 +105,7 @@ export function createWhereIWork(
   }
 
   const model = createScreenModel({
-    sources: [gateway, read, draft, baseline, flight],
+    sources: [gateway, read, draft, baseline],
     flight,
     read: () => ({
       days: read.get(),

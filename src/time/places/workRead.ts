@@ -129,8 +129,17 @@ export function createWorkRead(
 ): WorkRead {
   const { id } = first;
   const range = createStore<DaySpan | null>(null);
-  const marksCycle = createAskCycle(gateway, id, clock);
-  const weeksCycle = createAskCycle(gateway, id, clock);
+  const marksCycle = createAskCycle(gateway, id, clock, () => {
+    const now = read();
+    const next = missingOf(now).gap ?? beyondOf(now.wanted, now.marks, now.window, selfId);
+    const fromDay = next?.fromDay ?? '';
+    const toDay = next ? earlierDay(next.toDay, shiftDay(fromDay, MAX_WORK_LOCATION_RANGE_DAYS - 1)) : '';
+    const ask = () => gateway.workPlaces.requestWorkLocations(id, fromDay, toDay);
+    return needsOf([next !== null, `${fromDay} ${toDay}`, ask]);
+  });
+  const weeksCycle = createAskCycle(gateway, id, clock, () =>
+    needsOf([missingOf(read()).needsWeeks, 'weeks', () => gateway.workPlaces.requestWorkPatterns(id)]),
+  );
   const steady = createSteadyRoster();
   const marksOf = derived(ofMembers<readonly WorkLocationSpan[]>);
   const weeksOf = derived(ofMembers<UsualWeek>);
@@ -177,7 +186,8 @@ export function createWorkRead(
   }
 
   const model = createScreenModel({
-    sources: [gateway, range, marksCycle.failed, weeksCycle.failed],
+    sources: [gateway, range],
+    whileOpen: [marksCycle, weeksCycle],
     read,
     view(now): WorkReadState {
       const { enabled, window, wanted, usesWeeks, marks, weeks, offices, roster } = now;
@@ -200,21 +210,6 @@ export function createWorkRead(
         patternsHeld: weeks !== undefined,
         memberIds: idsOf(roster),
       };
-    },
-    follow() {
-      const now = read();
-      const { gap, needsWeeks } = missingOf(now);
-      const next = gap ?? beyondOf(now.wanted, now.marks, now.window, selfId);
-      const fromDay = next?.fromDay ?? '';
-      const toDay = next ? earlierDay(next.toDay, shiftDay(fromDay, MAX_WORK_LOCATION_RANGE_DAYS - 1)) : '';
-      const { workPlaces } = gateway;
-      const askMarks = () => workPlaces.requestWorkLocations(id, fromDay, toDay);
-      marksCycle.follow(needsOf([next !== null, `${fromDay} ${toDay}`, askMarks]));
-      weeksCycle.follow(needsOf([needsWeeks, 'weeks', () => workPlaces.requestWorkPatterns(id)]));
-    },
-    close() {
-      marksCycle.stop();
-      weeksCycle.stop();
     },
   });
 

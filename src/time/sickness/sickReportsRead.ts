@@ -38,8 +38,18 @@ export function createSickReports(
   { decider = true } = {},
 ): SickReports {
   const { id } = first;
-  const cycle = createAskCycle(gateway, id, clock);
   const once = createAskOnce(gateway, clock);
+  const cycle = createAskCycle(gateway, id, clock, () => {
+    once.followLine();
+    const { enabled, handles, mine, open } = read();
+    const stale = gateway.time.leaveStale.get(id);
+    const ask = (scope: 'mine' | 'open') => () =>
+      once.ask(`${id} sick ${scope}`, () => gateway.time.requestSickReports(id, scope));
+    return needsOf(
+      [enabled && (!mine || !!stale?.sickMine), 'mine', ask('mine')],
+      [handles && (!open || !!stale?.sickOpen), 'open', ask('open')],
+    );
+  });
 
   function read() {
     const enabled =
@@ -58,7 +68,8 @@ export function createSickReports(
   }
 
   const model = createScreenModel({
-    sources: [gateway, cycle.failed],
+    sources: [gateway],
+    whileOpen: [cycle],
     read,
     view({ enabled, handles, mine, open: all, hasFailed }): SickReportsState {
       const open = handles ? (all ?? []) : [];
@@ -72,20 +83,6 @@ export function createSickReports(
         listed: open.filter((report) => !report.ackedBy || hasSteps(report)),
       };
     },
-    follow() {
-      once.followLine();
-      const { enabled, handles, mine, open } = read();
-      const stale = gateway.time.leaveStale.get(id);
-      const ask = (scope: 'mine' | 'open') => () =>
-        once.ask(`${id} sick ${scope}`, () => gateway.time.requestSickReports(id, scope));
-      cycle.follow(
-        needsOf(
-          [enabled && (!mine || !!stale?.sickMine), 'mine', ask('mine')],
-          [handles && (!open || !!stale?.sickOpen), 'open', ask('open')],
-        ),
-      );
-    },
-    close: cycle.stop,
   });
   return { ...model, retry: cycle.retry };
 }
