@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { createFakeClock } from '../platform/doubles/clock';
-import { createTimeState, LEAVE_READS } from './timeState';
+import { createTimeState, STALE_MARKS } from './timeState';
 
 const clock = createFakeClock(Date.UTC(2026, 5, 1));
 let time: ReturnType<typeof createTimeState>;
@@ -10,7 +10,7 @@ beforeEach(() => {
 
 const take = (type: string, fields: object) =>
   (time.handlers as Record<string, (frame: object) => void>)[type]!({ type, communityId: 'c', ...fields });
-const stale = () => Object.keys(time.store.get().leaveStale.get('c') ?? {});
+const stale = () => Object.keys(time.store.get().stale.get('c') ?? {});
 
 test('a broken connection marks every answer about a company stale, and a new answer removes its own mark', () => {
   take('leave-balance', { userId: 'ann', leaveYear: '2026', usedMinutes: 0 });
@@ -20,7 +20,7 @@ test('a broken connection marks every answer about a company stale, and a new an
   expect(time.store.get().workingRules.get('c')?.stale).toBe(true);
   take('leave-types', { types: [] });
   time.markStale();
-  expect(stale()).toEqual(LEAVE_READS);
+  expect(stale()).toEqual(STALE_MARKS);
   const answers: [type: string, fields: object, mark: string][] = [
     ['leave-types', { types: [] }, 'types'],
     ['leave-balance', { userId: 'ann', leaveYear: '2026' }, 'balance'],
@@ -38,7 +38,7 @@ test('a broken connection marks every answer about a company stale, and a new an
     take(type, fields);
     expect(stale()).toEqual(before.filter((m) => m !== mark));
   }
-  expect(time.store.get().leaveStale.size).toBe(0);
+  expect(time.store.get().stale.size).toBe(0);
 });
 
 test('a change of the own requests puts the balance in doubt, as not every server sends the new one by itself', () => {

@@ -31,7 +31,7 @@ import type {
 } from './records';
 
 /** The answers that are marked stale when the connection breaks. */
-export const LEAVE_READS = [
+export const STALE_MARKS = [
   'types',
   'balance',
   'mine',
@@ -43,7 +43,8 @@ export const LEAVE_READS = [
   'sickMine',
   'sickOpen',
 ] as const;
-export type LeaveRead = (typeof LEAVE_READS)[number];
+type StaleMark = (typeof STALE_MARKS)[number];
+export type StaleMarks = { readonly [M in StaleMark]?: true };
 
 const PENDING_READS = { pending: true, hoursPending: true } as const;
 
@@ -77,7 +78,7 @@ export interface TimeState {
   readonly holidayTemplate: PerCommunity<Frame>;
   readonly holidayImpact: PerCommunity<Frame>;
   /** The answers that have to be requested again, as they may be out of date. */
-  readonly leaveStale: PerCommunity<{ readonly [R in LeaveRead]?: true }>;
+  readonly stale: PerCommunity<StaleMarks>;
 }
 
 type Field = keyof TimeState;
@@ -107,7 +108,7 @@ const EMPTY: TimeState = {
   workingRulesApplied: none,
   holidayTemplate: none,
   holidayImpact: none,
-  leaveStale: none,
+  stale: none,
 };
 const FIELDS = Object.keys(EMPTY) as Field[];
 
@@ -120,9 +121,9 @@ interface Read {
   /** The frame's field by which `value` is filed within the community's entry. */
   readonly by?: 'userId' | 'leaveYear';
   /** The lists that the frame's `scope` chooses from, each with its stale mark; any other scope means the first. */
-  readonly scopes?: readonly (readonly [scope: string, mark: LeaveRead])[];
+  readonly scopes?: readonly (readonly [scope: string, mark: StaleMark])[];
   /** The stale mark that this answer removes. */
-  readonly mark?: LeaveRead;
+  readonly mark?: StaleMark;
   /** The field that records the nonce of a confirmed write. */
   readonly applied?: 'holidayApplied' | 'workingRulesApplied';
 }
@@ -203,8 +204,8 @@ export function createTimeState(clock: Pick<Clock, 'now'>) {
     update(field, communityId, (entry) => (entry === undefined ? undefined : change(entry)));
   }
 
-  function retire(communityId: string, mark: LeaveRead): void {
-    update('leaveStale', communityId, (marks) => {
+  function retire(communityId: string, mark: StaleMark): void {
+    update('stale', communityId, (marks) => {
       if (!marks?.[mark]) return marks;
       const { [mark]: _, ...left } = marks;
       return Object.keys(left).length > 0 ? left : undefined;
@@ -222,7 +223,7 @@ export function createTimeState(clock: Pick<Clock, 'now'>) {
     const before = (state()[field].get(communityId) as Lists<'mine', unknown> | undefined)?.mine;
     // Not every server sends the new balance, and the hours of the days, with a decision.
     if (scope?.[0] === 'mine' && before && JSON.stringify(before) !== JSON.stringify(taken)) {
-      update('leaveStale', communityId, (marks) => ({ ...marks, balance: true as const }));
+      update('stale', communityId, (marks) => ({ ...marks, balance: true as const }));
     }
     update(field, communityId, (held) => {
       if (by) return withKey((held ?? none) as PerMember<unknown>, frame[by] as string, taken) as typeof held;
@@ -304,8 +305,8 @@ export function createTimeState(clock: Pick<Clock, 'now'>) {
 
     /** To be called for each new connection: records loaded before may have changed. */
     markStale() {
-      const marks = Object.fromEntries(LEAVE_READS.map((name) => [name, true as const]));
-      for (const communityId of answered) update('leaveStale', communityId, () => marks);
+      const marks = Object.fromEntries(STALE_MARKS.map((name) => [name, true as const]));
+      for (const communityId of answered) update('stale', communityId, () => marks);
       for (const field of ['holidayCalendars', 'workingRules'] as const) {
         for (const communityId of state()[field].keys()) {
           revise(field, communityId, (held) => (held.stale ? held : { ...held, stale: true }));
@@ -322,13 +323,13 @@ export function createTimeState(clock: Pick<Clock, 'now'>) {
       if (!answered.has(communityId)) return;
       const waits = (lists: Lists<'mine', HoursRequest | LeaveRequest> | undefined) =>
         lists?.mine?.some(({ deciderIds }) => deciderIds?.some((id) => changedIds.includes(id)));
-      const doubtful: { [R in LeaveRead]?: true } = {
+      const doubtful: StaleMarks = {
         ...PENDING_READS,
         ...(waits(state().leaveRequests.get(communityId)) && { mine: true }),
         ...(waits(state().scheduleRequests.get(communityId)) && { hoursMine: true }),
       };
-      update('leaveStale', communityId, (marks) =>
-        Object.keys(doubtful).every((name) => marks?.[name as LeaveRead]) ? marks : { ...marks, ...doubtful },
+      update('stale', communityId, (marks) =>
+        Object.keys(doubtful).every((name) => marks?.[name as StaleMark]) ? marks : { ...marks, ...doubtful },
       );
     },
 

@@ -36,7 +36,7 @@ test('the records of a company are dropped when the member leaves it', () => {
 
 test('own requests become stale when somebody who can decide on them leaves or changes', () => {
   const asked = { id: 'r', userId: 'me', deciderIds: ['ada'], createdAt: 0 };
-  const stale = () => Object.keys(sync.api.leaveStale.get('c') ?? {});
+  const stale = () => Object.keys(sync.api.stale.get('c') ?? {});
   const delta = (change: object) =>
     sync.handle({ type: 'community-member-delta', communityId: 'c', added: [], removedIds: [], ...change });
   const answer = () => {

@@ -61,7 +61,7 @@ export function createTimeInbox(gateway: TimeGateway, first: Community, clock: C
     const isCompany = isCompanyCommunity((communities.all.get(id) ?? first).kind);
     const mask = isCompany ? communities.perms.get(id)?.community : 0;
     const [leave, hours] = [time.leaveRequests.get(id)?.pending, time.scheduleRequests.get(id)?.pending];
-    const stale = time.leaveStale.get(id);
+    const stale = time.stale.get(id);
     const decidesLeave = hasPerm(mask, PERM.APPROVE_LEAVE);
     const decidesHours = hasPerm(mask, PERM.APPROVE_SCHEDULE);
     return {

@@ -12,7 +12,7 @@ import type { HolidayCalendars, LeaveBalance } from '../records';
 import { createScreenModel, type ScreenModel } from '../screenModel';
 import { createSteadyRoster } from '../steadyRoster';
 import type { TimeGateway } from '../timeGateway';
-import type { TimeState } from '../timeState';
+import type { StaleMarks } from '../timeState';
 import { createWaitLimit } from '../waitLimit';
 import { isLeaveYear, leaveYearOfDay } from './leaveDays';
 import { leaveRangeOf, type MyTimeView, myTimeView, todayAt } from './myTimeView';
@@ -31,8 +31,6 @@ export interface MyTime extends ScreenModel<MyTimeState> {
   retry(): void;
 }
 
-type StaleReads = Partial<NonNullable<ReturnType<TimeState['leaveStale']['get']>>>;
-
 interface ShownYear {
   /** Null until the member chooses a year: the page opens on the current one. */
   readonly chosen: string | null;
@@ -41,7 +39,7 @@ interface ShownYear {
 }
 
 /** Whether records may have changed while the connection was down. */
-const missedNews = (stale: StaleReads | undefined, calendars: HolidayCalendars | undefined): boolean =>
+const missedNews = (stale: StaleMarks | undefined, calendars: HolidayCalendars | undefined): boolean =>
   !!(stale?.types || stale?.balance || stale?.mine || calendars?.stale);
 
 export function createMyTime(gateway: TimeGateway, first: Community, userId: string, clock: Clock): MyTime {
@@ -90,7 +88,7 @@ export function createMyTime(gateway: TimeGateway, first: Community, userId: str
       balances: balancesHeld(),
       roster: steady(gateway.communities.rosters.get(id)),
       perms: gateway.communities.perms.get(id),
-      stale: time.leaveStale.get(id),
+      stale: time.stale.get(id),
       failed: cycle.failed.get(),
       late: wait.get(),
       offline: !gateway.authed,
@@ -119,7 +117,7 @@ export function createMyTime(gateway: TimeGateway, first: Community, userId: str
     if (!isCompanyCommunity(company.kind)) return needsOf(roster);
 
     const year = shownYear();
-    const stale = time.leaveStale.get(id) ?? {};
+    const stale: StaleMarks = time.stale.get(id) ?? {};
     const held = records();
     const { schedules, calendars, rules, deviations } = held;
     const isOld = (name: keyof typeof held) => !held[name] || held[name] === heldBefore[name];

@@ -42,7 +42,7 @@ export function createSickReports(
   const cycle = createAskCycle(gateway, id, clock, () => {
     once.followLine();
     const { enabled, handles, mine, open } = read();
-    const stale = gateway.time.leaveStale.get(id);
+    const stale = gateway.time.stale.get(id);
     const ask = (scope: 'mine' | 'open') => () =>
       once.ask(`${id} sick ${scope}`, () => gateway.time.requestSickReports(id, scope));
     return needsOf(
