@@ -17,7 +17,7 @@ import { buildLinkQrPayload, parseLinkQrPayload } from './devices/linkQr';
 import {
   decodeConfirm,
   encodeConfirm,
-  type NewcomerRun,
+  type NewcomerSide,
   openKeyFrame,
   sealKeyFrame,
 } from './devices/provisionRun';
@@ -94,7 +94,7 @@ const link = { fromAikPub: aikPub, toAikPub: reset.aikPub, toRosterHash: hash, l
 const anchor = { recPub: hash, anchorAikPub: aikPub, anchor: hash, links: [link] };
 const contentKey = { key: seedOf(9), chunkSize: 65_536 };
 const recovery = deriveRecoveryKeys(seedOf(5).slice(0, 16), 'ana');
-const run: NewcomerRun & { ticket: string } = {
+const run: NewcomerSide & { ticket: string } = {
   flow: 'link',
   userId: 'ana',
   aSdId: sdId,

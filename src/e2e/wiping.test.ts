@@ -9,7 +9,7 @@ import {
   sealKeySeal,
 } from './devices/hiddenKeys';
 import { addCached, emptyKeychain, makeOwnBundle, openBundles, setCurrent } from './devices/keychain';
-import { type NewcomerRun, newLinkSecret, newProvisionEphemeral } from './devices/provisionRun';
+import { type NewcomerSide, newLinkSecret, newProvisionEphemeral } from './devices/provisionRun';
 import { approverKeyFrameV2, newcomerHelloV2, newcomerOpenKeyV2 } from './devices/provisionV2';
 import { deriveRecoveryKeys, openRecoveryBlob, recoveryAnchor, sealRecoveryBlob } from './devices/recovery';
 import { aik, aikPub, deviceKeys, deviceV2, recoveryOf, seedOf, startV2, xPubOf } from './doubles/accounts';
@@ -125,7 +125,7 @@ const blob = {
 const stranger = { ...recovery, anchorKey: seedOf(6) };
 const recoveryBlob = sealRecoveryBlob(blob);
 const eph = newProvisionEphemeral();
-const run: NewcomerRun & { ticket: string } = {
+const run: NewcomerSide & { ticket: string } = {
   flow: 'link',
   userId: 'ana',
   aSdId: sdId,

@@ -26,7 +26,7 @@ import {
   CARRIED_PINS_BUDGET,
   decodeConfirm,
   encodeConfirm,
-  type NewcomerRun,
+  type NewcomerSide,
   newLinkSecret,
   newProvisionEphemeral,
   openKeyFrame,
@@ -119,7 +119,7 @@ const payloadV2: ProvisionKeyPayload = {
 /** The approver's side (`a`) and the newcomer's side (`n`) of one run. */
 function runs(flow: 'code' | 'link' | 'sas' | 'pair', secret: Bytes) {
   const a: ProvisionRun = { flow, userId: 'ana', aSdId: approver.sdId, eph: newProvisionEphemeral(), secret };
-  const n: NewcomerRun = {
+  const n: NewcomerSide = {
     ...a,
     eph: newProvisionEphemeral(),
     aPub: a.eph.pub,

@@ -103,7 +103,7 @@ export interface ProvisionRun {
   readonly secret: Bytes;
 }
 
-export interface NewcomerRun extends ProvisionRun {
+export interface NewcomerSide extends ProvisionRun {
   /** The approver's one-time public key. */
   readonly aPub: Bytes;
   readonly nXPub: Bytes;
@@ -320,7 +320,7 @@ export function readHello(version: number, bytes: Uint8Array): ProvisionHello {
   };
 }
 
-export const helloOf = (run: NewcomerRun, mac: Bytes, transcript: Uint8Array): ProvisionHello => ({
+export const helloOf = (run: NewcomerSide, mac: Bytes, transcript: Uint8Array): ProvisionHello => ({
   nPub: run.eph.pub,
   nXPub: run.nXPub,
   nEdPub: run.nEdPub,
@@ -477,7 +477,7 @@ export interface ReceivedKeys {
 }
 
 export function receiveKeyFrame(
-  run: NewcomerRun,
+  run: NewcomerSide,
   transcript: Uint8Array,
   data: unknown,
   decode: (plain: Bytes) => OpenedKeyPayload,

@@ -11,7 +11,7 @@ import {
   helloOf,
   isHelloProved,
   keyPayloadParts,
-  type NewcomerRun,
+  type NewcomerSide,
   type OpenedKeyPayload,
   offerBytes,
   PROVISION_FLOWS,
@@ -74,7 +74,7 @@ export const decodeHello = (text: unknown): ProvisionHello =>
   readHello(PROVISION_FRAME_VERSION, frameBytes(text));
 
 /** Keep the transcript: the key frame is bound to it. */
-export function newcomerHello(run: NewcomerRun): { data: string; transcript: Bytes } {
+export function newcomerHello(run: NewcomerSide): { data: string; transcript: Bytes } {
   const transcript = provisionTranscript({ ...run, nPub: run.eph.pub });
   provision(bytesEqual(ed25519Public(run.nEdSk), run.nEdPub), 'device key mismatch');
   const mac = helloMac(run.flow, run.secret, transcript);
@@ -119,5 +119,5 @@ export const approverKeyFrame = (
 ): SentKeyFrame =>
   sendKeyFrame(run, hello.nPub, transcript, (confirmA) => encodeKeyPlain(payload, confirmA), nonce);
 
-export const newcomerOpenKey = (run: NewcomerRun, transcript: Uint8Array, data: unknown): ReceivedKeys =>
+export const newcomerOpenKey = (run: NewcomerSide, transcript: Uint8Array, data: unknown): ReceivedKeys =>
   receiveKeyFrame(run, transcript, data, decodeKeyPlain);

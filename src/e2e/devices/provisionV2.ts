@@ -27,7 +27,7 @@ import {
   helloOf,
   isHelloProved,
   keyPayloadParts,
-  type NewcomerRun,
+  type NewcomerSide,
   type OpenedKeyPayload,
   offerBytes,
   offerStatement,
@@ -123,7 +123,7 @@ export const helloMacV2 = (flow: ProvisionFlowName, secret: Uint8Array, transcri
 
 export const encodeHelloV2 = (hello: ProvisionHello): Bytes => helloBytes(PROVISION_FRAME_V2, hello);
 
-export function newcomerHelloV2(run: NewcomerRun & Ticketed): { frame: Bytes; transcript: Bytes } {
+export function newcomerHelloV2(run: NewcomerSide & Ticketed): { frame: Bytes; transcript: Bytes } {
   const transcript = provisionTranscriptV2({ ...run, nPub: run.eph.pub });
   const mac = helloMacV2(run.flow, run.secret, transcript);
   return { frame: encodeHelloV2(helloOf(run, mac, transcript)), transcript };
@@ -213,7 +213,7 @@ export const approverKeyFrameV2 = (
   sendKeyFrame(run, nPub, transcript, (confirmA) => encodeKeyPlainV2(payload, confirmA, ownUserId), nonce);
 
 export const newcomerOpenKeyV2 = (
-  run: NewcomerRun,
+  run: NewcomerSide,
   transcript: Uint8Array,
   data: unknown,
   ownUserId: string,

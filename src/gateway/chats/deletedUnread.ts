@@ -44,7 +44,8 @@ export class DeletedUnread {
     const others = this.othersIn(key);
     const mentions = counts.mentions.get(key) ?? 0;
     // Until the newest page has come, only messages that came live are known to follow one another without a gap.
-    const isPlaced = windows.at(key).place === 'present' || (loaded !== undefined && windows.isNews(loaded));
+    const isPlaced =
+      windows.at(key).place === 'present' || (loaded !== undefined && windows.cameLive(loaded));
     if (loaded && isPlaced) {
       if (!others.slice(-unread).includes(loaded)) return;
       counts.lower(key, unread - 1, isMention(loaded) ? mentions - 1 : mentions);

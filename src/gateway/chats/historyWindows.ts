@@ -106,9 +106,9 @@ const UNKNOWN: Readonly<HistoryWindow<never>> = new HistoryWindow<never>();
 export class HistoryWindows<M extends Dated> {
   private readonly windows = new Map<string, HistoryWindow<M>>();
   /** Ids of the messages that came live on this connection. */
-  private readonly news = new Set<string>();
-  /** More of these ids; they join `news` when it is next read. */
-  private latestNews: string[] = [];
+  private readonly live = new Set<string>();
+  /** More of these ids; they join `live` when it is next read. */
+  private latestLive: string[] = [];
 
   /** Whether the server can send the page around a message. */
   canJump = false;
@@ -187,12 +187,12 @@ export class HistoryWindows<M extends Dated> {
   }
 
   /** Whether the message came live since the connection was made. */
-  readonly isNews = (message: M): boolean => this.allNews().has(message.id);
+  readonly cameLive = (message: M): boolean => this.allLive().has(message.id);
 
-  private allNews(): Set<string> {
-    for (const id of this.latestNews) this.news.add(id);
-    this.latestNews = [];
-    return this.news;
+  private allLive(): Set<string> {
+    for (const id of this.latestLive) this.live.add(id);
+    this.latestLive = [];
+    return this.live;
   }
 
   // --- Changes
@@ -203,7 +203,7 @@ export class HistoryWindows<M extends Dated> {
       if (window.place === 'present') window.place = 'behind';
     }
     this.markResync();
-    this.allNews().clear();
+    this.allLive().clear();
     for (const [key, window] of this.windows) {
       const isMoreAwaited = window.older !== undefined;
       window.older = window.readingBack = undefined;
@@ -231,7 +231,7 @@ export class HistoryWindows<M extends Dated> {
     const { now, list } = window;
     const place = placeIn(now, message);
     if (place === null) return false;
-    this.latestNews.push(message.id);
+    this.latestLive.push(message.id);
     if (window.isParked) return true;
     // The echo of a text that was sent again may be an old message. Above the window it would leave a gap, so the
     // newest page is requested instead.
@@ -253,8 +253,8 @@ export class HistoryWindows<M extends Dated> {
     const { now } = window;
     // An older page that was requested has to join the window where it begins now.
     if (now.length < 2 * KEPT || window.older || window.readingBack !== undefined) return;
-    const news = this.allNews();
-    for (const { id } of now.slice(0, -KEPT)) news.delete(id);
+    const live = this.allLive();
+    for (const { id } of now.slice(0, -KEPT)) live.delete(id);
     this.put(window, now.slice(-KEPT), { hasMore: true });
   }
 
@@ -285,7 +285,7 @@ export class HistoryWindows<M extends Dated> {
       return null;
     }
     const { now: messages, hasMore, isParked: hasMoreNewer, cuts } = window;
-    const context = { messages, hasMore, hasMoreNewer, cuts, isNews: this.isNews };
+    const context = { messages, hasMore, hasMoreNewer, cuts, cameLive: this.cameLive };
     const merged = mergeHistoryPage(context, page);
     // A requested older page fits until another page moves the start of the window. Deletions there leave no gap.
     const awaited = window.older?.value;

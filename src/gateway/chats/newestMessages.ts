@@ -12,7 +12,7 @@ import type { EditedFrame } from './frames';
 interface NewestMessagesOptions {
   readonly signal: Signal;
   /** Whether the message came live since the connection was made. */
-  readonly isNews: (message: ChatMessage) => boolean;
+  readonly cameLive: (message: ChatMessage) => boolean;
   /** Asks for the newest page, which then reaches `onPage`. */
   readonly ask: (key: string) => void;
 }
@@ -46,7 +46,7 @@ export class NewestMessages {
     this.known.keep((key) => {
       const [message, summary] = [this.known.get(key), this.listed.get(key)];
       if (!message) return false;
-      if (this.options.isNews(message) && message.ts >= (summary?.lastActivityTs ?? 0)) return true;
+      if (this.options.cameLive(message) && message.ts >= (summary?.lastActivityTs ?? 0)) return true;
       if (summary && isAskedFor(summary)) return true;
       return message.ts === summary?.lastActivityTs && isTextOf(message, summary);
     });
@@ -85,7 +85,7 @@ export class NewestMessages {
   /** `newest`: the last message on the newest page. */
   onPage(key: string, newest: ChatMessage | undefined): void {
     const known = this.known.get(key);
-    if (known && this.options.isNews(known) && known.ts > (newest?.ts ?? 0)) return;
+    if (known && this.options.cameLive(known) && known.ts > (newest?.ts ?? 0)) return;
     this.known.set(key, newest ?? null);
   }
 

@@ -140,7 +140,7 @@ export class Threads {
     });
     this.newest = new NewestMessages({
       signal,
-      isNews: this.windows.isNews,
+      cameLive: this.windows.cameLive,
       ask: (key) => this.windows.askNewest(key, namesOf(key)),
     });
     this.belated = new BelatedAlerts({
@@ -440,7 +440,7 @@ export class Threads {
     else this.belated.onDeleted(key, messageId, this.windows.at(key).now);
     const { newest: next, place } = this.windows.at(key ?? '');
     // Before the newest page has come, others may be missing between the two.
-    const isNext = next && (place === 'present' || this.windows.isNews(next));
+    const isNext = next && (place === 'present' || this.windows.cameLive(next));
     this.newest.onDeleted(key, messageId, isNext ? next : undefined, isOlder, authorId);
   }
 
@@ -452,11 +452,12 @@ export class Threads {
   onDelivered(key: string, upToTs: number): void {
     const me = this.options.selfId();
     const { now } = this.windows.at(key);
-    const isNews = (m: ChatMessage) => m.fromUserId === me && m.deliveredAt === undefined && m.ts <= upToTs;
-    if (!me || !now.some(isNews)) return;
+    const isDelivered = (m: ChatMessage) =>
+      m.fromUserId === me && m.deliveredAt === undefined && m.ts <= upToTs;
+    if (!me || !now.some(isDelivered)) return;
     this.windows.set(
       key,
-      now.map((m) => (isNews(m) ? { ...m, deliveredAt: upToTs } : m)),
+      now.map((m) => (isDelivered(m) ? { ...m, deliveredAt: upToTs } : m)),
     );
   }
 

@@ -9,7 +9,7 @@ interface ReadMark {
   readonly names: Names;
   readonly upToTs: number;
   /** The server's counts may have been made without this mark, until the history tells what is unread after it. */
-  readonly isNew: boolean;
+  readonly isUncounted: boolean;
 }
 
 export interface ServerCount {
@@ -62,7 +62,7 @@ export class UnreadCounts {
   /** False if the person is known to have read as far. */
   noteRead(key: string, names: Names, upToTs: number): boolean {
     if (upToTs <= (this.marks.get(key)?.upToTs ?? Number.NEGATIVE_INFINITY)) return false;
-    this.marks.set(key, { names, upToTs, isNew: true });
+    this.marks.set(key, { names, upToTs, isUncounted: true });
     this.repeated.delete(key);
     return true;
   }
@@ -85,7 +85,7 @@ export class UnreadCounts {
       if (mark && !this.repeated.has(id)) {
         this.repeated.add(id);
         this.options.sendMark(mark.names, mark.upToTs);
-        if (mark.isNew && !isRead) unclear.push([id, mark.names]);
+        if (mark.isUncounted && !isRead) unclear.push([id, mark.names]);
       }
       if (isRead) continue;
       unread.set(id, n);
@@ -102,7 +102,7 @@ export class UnreadCounts {
    */
   settleMark(key: string): number | undefined {
     const mark = this.unread.get(key) ? this.marks.get(key) : undefined;
-    if (mark) this.marks.set(key, { ...mark, isNew: false });
+    if (mark) this.marks.set(key, { ...mark, isUncounted: false });
     return mark?.upToTs;
   }
 

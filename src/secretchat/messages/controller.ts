@@ -16,10 +16,10 @@ import { ForwardingConsent } from './forwardingConsent';
 import { MessageCore } from './messageCore';
 import type { OpenedRowView, SecretDmRow, SecretDmState } from './messageState';
 import { Opening } from './opening';
-import { Outbox, type SecretOutboxStore } from './outbox';
+import { SecretOutbox, type SecretOutboxStore } from './outbox';
 import { type SecretSendBlock, sendBlock, textCap } from './sealing';
 import { Seeding } from './seeding';
-import { Sending } from './sending';
+import { SecretSending } from './sending';
 import { SecretThreads } from './threads';
 
 export interface SecretDmHosts {
@@ -44,9 +44,9 @@ export class SecretDmController implements Readable<SecretDmState> {
   readonly consent: ForwardingConsent;
   private readonly ciphertexts: Ciphertexts;
   private readonly opening: Opening;
-  readonly sending: Sending;
+  readonly sending: SecretSending;
   readonly editing: Editing;
-  private readonly outbox: Outbox;
+  private readonly outbox: SecretOutbox;
   private readonly backfill: Backfill;
   private readonly seeding: Seeding;
   readonly threads: SecretThreads;
@@ -75,11 +75,11 @@ export class SecretDmController implements Readable<SecretDmState> {
       opened: (peerId, row, view) => this.opened(peerId, row, view),
       waits: (peerId, row) => this.hosts.onIncoming(peerId, row),
     });
-    this.sending = new Sending(core, this.consent, save, (peerId, reason) => {
+    this.sending = new SecretSending(core, this.consent, save, (peerId, reason) => {
       if (!this.threads.isOpen(peerId)) hosts.onSendFailed?.(reason);
     });
     this.editing = new Editing(core, save);
-    this.outbox = new Outbox(core, hosts.outbox, this.sending, this.editing);
+    this.outbox = new SecretOutbox(core, hosts.outbox, this.sending, this.editing);
     this.backfill = new Backfill(core, this.ciphertexts);
     this.seeding = new Seeding(core, this.ciphertexts, () => this.threads.openAgain());
     this.threads = new SecretThreads(core, {
@@ -251,7 +251,7 @@ export class SecretDmController implements Readable<SecretDmState> {
       uuid: view.uuid,
       warned,
     });
-    if (!this.opening.takeNews(peerId, row.id) || mine || view.kind === 'control') return;
+    if (!this.opening.takeUnannounced(peerId, row.id) || mine || view.kind === 'control') return;
     const isPlain = view.kind === 'send' && !warned;
     this.hosts.onIncoming(peerId, isPlain ? row : { ...row, body: '' });
   }

@@ -44,7 +44,7 @@ interface Outcome {
   readonly envelope: DeliveredEnvelope;
   readonly secretRow: SecretRowView;
   readonly body: string;
-  readonly isNew: boolean;
+  readonly isFirst: boolean;
 }
 
 type Opened = Extract<SecretOpenResult, { readonly ok: true }>;
@@ -74,7 +74,7 @@ class Books {
   readonly messageOf = new Map<string, string>();
   /** Rows that arrived live, and those of them that have not been announced yet. */
   readonly live = new Set<string>();
-  readonly news = new Set<string>();
+  readonly unannounced = new Set<string>();
   /**
    * Row versions for which the sender's rosters were requested (`asked`) and have arrived (`fetched`); `own…`: the
    * account's own.
@@ -108,11 +108,11 @@ export class Opening {
     this.outcomes = new Map();
   }
 
-  cameLive(peerId: string, id: string): void {
+  noteLive(peerId: string, id: string): void {
     const key = rowKey(peerId, id);
     // A device without any keys doesn't follow the account's identities, so it can't judge later what came now.
     if (this.core.identity.state.vault?.kind !== 'none') this.books.live.add(key);
-    this.books.news.add(key);
+    this.books.unannounced.add(key);
   }
 
   /**
@@ -131,11 +131,11 @@ export class Opening {
     let batchSize = FIRST_BATCH;
     let start = clock.monotonic();
     for (;;) {
-      const isNews = this.queue.hasNews;
+      const hadSingles = this.queue.hasSingles;
       const row = this.queue.take();
       if (row) await this.openOne(row).catch(() => {});
       else if (this.outcomes.size === 0) break;
-      if (!row || (isNews && !this.queue.hasNews) || this.outcomes.size >= batchSize) {
+      if (!row || (hadSingles && !this.queue.hasSingles) || this.outcomes.size >= batchSize) {
         this.tell();
         batchSize = Math.min(2 * batchSize, BATCH_MAX);
       } else if (clock.monotonic() - start < STRETCH_MS) continue;
@@ -156,8 +156,8 @@ export class Opening {
             return secretRow && row.envelope === envelope ? { ...row, body, secretRow } : row;
           });
         }
-        for (const { id, peerId, secretRow, isNew } of outcomes.values()) {
-          const row = isNew && core.find(peerId, id);
+        for (const { id, peerId, secretRow, isFirst } of outcomes.values()) {
+          const row = isFirst && core.find(peerId, id);
           if (row && secretRow.state === 'ok' && row.secretRow === secretRow) {
             orNull(() => this.hooks.opened(peerId, row, secretRow));
           }
@@ -174,9 +174,9 @@ export class Opening {
     envelope: DeliveredEnvelope,
     secretRow: SecretRowView,
     body = '',
-    isNew = false,
+    isFirst = false,
   ): void {
-    this.outcomes.set(rowKey(peerId, id), { id, peerId, envelope, secretRow, body, isNew });
+    this.outcomes.set(rowKey(peerId, id), { id, peerId, envelope, secretRow, body, isFirst });
     void this.run();
   }
 
@@ -245,7 +245,7 @@ export class Opening {
     const named = header && { uuid: header.uuid, editSeq: header.editSeq, kind: header.kind };
     this.show(id, peerId, envelope, { ...closedRow(reason, { red: isRedFailure(reason) }), ...named });
     const isMessage = row.fromUserId === peerId && header?.kind !== 'control';
-    if (reason === 'pending' && isMessage && this.takeNews(peerId, id)) this.hooks.waits(peerId, row);
+    if (reason === 'pending' && isMessage && this.takeUnannounced(peerId, id)) this.hooks.waits(peerId, row);
     const isUnknown = reason === 'stale' || reason === 'unknown-device';
     if (isUnknown && core.isClaimed && !fetched && !books.asked.has(key)) {
       books.asked.add(key);
@@ -332,8 +332,8 @@ export class Opening {
   }
 
   /** Whether the row arrived live and has not been announced yet; true only once. */
-  takeNews(peerId: string, id: string): boolean {
-    return this.books.news.delete(rowKey(peerId, id));
+  takeUnannounced(peerId: string, id: string): boolean {
+    return this.books.unannounced.delete(rowKey(peerId, id));
   }
 
   /** Acts on what a message says about the rosters that its sender saw. */

@@ -15,11 +15,11 @@ export interface DueRow {
  */
 export class OpeningQueue {
   private readonly due = new Map<string, DueRow>();
-  private readonly news: string[] = [];
+  private readonly singles: string[] = [];
   private readonly pages: string[][] = [];
 
-  get hasNews(): boolean {
-    return this.news.length > 0;
+  get hasSingles(): boolean {
+    return this.singles.length > 0;
   }
 
   has(peerId: string, id: string): boolean {
@@ -33,14 +33,14 @@ export class OpeningQueue {
       const wasAnew = this.due.get(keys[at]!)?.anew ?? false;
       this.due.set(keys[at]!, { id, peerId, anew: anew || wasAnew });
     }
-    if (keys.length === 1) this.news.push(keys[0]!);
+    if (keys.length === 1) this.singles.push(keys[0]!);
     else this.pages.push(keys.reverse());
   }
 
   take(): DueRow | null {
     for (;;) {
       const page = this.pages.at(-1);
-      const key = this.news.shift() ?? page?.pop();
+      const key = this.singles.shift() ?? page?.pop();
       const row = key !== undefined && this.due.get(key);
       if (row) {
         this.due.delete(key);

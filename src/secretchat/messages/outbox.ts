@@ -2,7 +2,7 @@
 import type { Editing } from './editing';
 import type { Account, MessageCore } from './messageCore';
 import { parseSecretOutbox, type SecretOutboxRecord, serializeSecretOutbox } from './outboxRecord';
-import type { Sending } from './sending';
+import type { SecretSending } from './sending';
 
 export interface SecretOutboxStore {
   /** The record saved for this account, or null. Rejects when it can't be read now. */
@@ -11,7 +11,7 @@ export interface SecretOutboxStore {
   save(record: SecretOutboxRecord | null): void;
 }
 
-export class Outbox {
+export class SecretOutbox {
   /** The account whose saved record was loaded. Saving before that would overwrite it. */
   private restoredFor: Account | null = null;
   private loading: Account | null = null;
@@ -19,7 +19,7 @@ export class Outbox {
   constructor(
     private readonly core: MessageCore,
     private readonly store: SecretOutboxStore,
-    private readonly sending: Sending,
+    private readonly sending: SecretSending,
     private readonly editing: Editing,
   ) {}
 

@@ -32,7 +32,7 @@ const extraOf = ({ replyTo, forwardedFrom }: SendExtra): { extra?: SendExtra } =
     ? { extra: { ...(replyTo && { replyTo }), ...(forwardedFrom !== undefined && { forwardedFrom }) } }
     : {};
 
-export class Sending {
+export class SecretSending {
   /** Seals messages to one friend in the order in which they were written. */
   private inOrder = createMutexes();
   private readonly resealing = new Set<string>();

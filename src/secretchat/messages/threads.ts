@@ -11,11 +11,11 @@ import type { Editing } from './editing';
 import type { MessageCore } from './messageCore';
 import { isShut, readEnvelope, type SecretDmRow, type SecretThreadSummary } from './messageState';
 import { headerOf, type Opening } from './opening';
-import type { Sending } from './sending';
+import type { SecretSending } from './sending';
 
 interface ThreadParts {
   readonly opening: Opening;
-  readonly sending: Sending;
+  readonly sending: SecretSending;
   readonly editing: Editing;
   readonly lookedAt: LookedAt;
   readonly onReadElsewhere: (peerId: string, upToTs: number) => void;
@@ -41,7 +41,7 @@ export class SecretThreads {
    * Threads that lack what the server has listed, or still hold what was deleted, until their newest page comes. Live
    * messages alone don't fill such a gap.
    */
-  private readonly behind = new Set<string>();
+  private readonly lacking = new Set<string>();
   /** Ids of deleted messages: a page that the server read before may still bring them. */
   private readonly gone = new Set<string>();
   /**
@@ -66,7 +66,7 @@ export class SecretThreads {
     this.isListed = false;
     this.isBack = false;
     this.typingTimers.stopAll();
-    for (const held of [this.listedAt, this.behind, this.gone]) held.clear();
+    for (const held of [this.listedAt, this.lacking, this.gone]) held.clear();
     this.counts.keep(() => false);
   }
 
@@ -78,13 +78,13 @@ export class SecretThreads {
     for (const { id, lastActivityTs, unread } of threads) {
       this.listedAt.set(id, lastActivityTs);
       const { place, list, cuts } = core.windows.at(id);
-      if (place !== 'present' && (list || unread > 0) && cuts.at(-1) !== lastActivityTs) this.behind.add(id);
+      if (place !== 'present' && (list || unread > 0) && cuts.at(-1) !== lastActivityTs) this.lacking.add(id);
     }
     this.list(threads);
     this.counts.recount(threads, () => false);
     // The server may count what was just read, and counts changes of the consent to forwarding. What is left is told by
     // the history, once it is whole.
-    for (const { id } of threads) if (!this.behind.has(id)) this.countFromMark(id);
+    for (const { id } of threads) if (!this.lacking.has(id)) this.countFromMark(id);
     this.leaveOutLookedAt();
     if (this.isBack) for (const thread of core.state.threads) this.catchUp(thread, before.get(thread.id));
     this.isBack = false;
@@ -132,17 +132,17 @@ export class SecretThreads {
     parts.sending.stored([row.envelope?.header]);
     const isNew = !core.find(peerId, id);
     if (isNew) {
-      parts.opening.cameLive(peerId, id);
+      parts.opening.noteLive(peerId, id);
       const opened = parts.opening.rowFor(peerId, row);
       core.windows.add(peerId, { withUserId: peerId }, opened, this.lastTsOf(peerId));
       core.tidy(peerId);
       if (peerId !== this.openPeer) core.windows.shorten(peerId);
     }
-    const isNews =
+    const isUnread =
       isNew &&
       isCounted(row, peerId) &&
       (row.deliveredAt === undefined || ts > (this.listedAt.get(peerId) ?? 0));
-    if (isNews) this.counts.add(peerId, false);
+    if (isUnread) this.counts.add(peerId, false);
     this.bump(peerId, ts);
     parts.opening.open(peerId, [id]);
   }
@@ -171,7 +171,7 @@ export class SecretThreads {
     const page = { ...frame, messages };
     const readBackTo = windows.readBackBy(peerId, page);
     if (windows.takePage(peerId, page)) core.tidy(peerId);
-    if (windows.at(peerId).place === 'present') this.behind.delete(peerId);
+    if (windows.at(peerId).place === 'present') this.lacking.delete(peerId);
     core.setThread(peerId, { loading: false, ...(before === undefined && { readUpTo, readAt }) });
     parts.opening.open(peerId, messages.map(({ id }) => id).reverse());
     if (readBackTo === undefined) return;
@@ -224,7 +224,7 @@ export class SecretThreads {
     const theirs = this.core.thread(peerId).messages.filter((row) => isCounted(row, peerId));
     const gone = theirs.slice(-unread).find(({ id }) => id === messageId);
     // While some are missing, only those that came live are known to be the newest.
-    if (!gone || (this.behind.has(peerId) && !this.core.windows.isNews(gone))) return;
+    if (!gone || (this.lacking.has(peerId) && !this.core.windows.cameLive(gone))) return;
     this.counts.lower(peerId, unread - 1, undefined);
     if (unread === 1) this.parts.onReadElsewhere(peerId, gone.ts);
   }
@@ -280,10 +280,10 @@ export class SecretThreads {
    * else has to wait for all of them on a slow line.
    */
   loadMissed(): void {
-    const { core, openPeer, behind } = this;
+    const { core, openPeer, lacking } = this;
     const isDue = (peerId: string) =>
       peerId !== openPeer &&
-      behind.has(peerId) &&
+      lacking.has(peerId) &&
       core.windows.at(peerId).list &&
       !core.thread(peerId).loading;
     const next = core.state.threads.find(({ id }) => isDue(id));
@@ -322,7 +322,7 @@ export class SecretThreads {
    * read.
    */
   markRead(peerId: string, upToTs: number): void {
-    if (!certifiedView(this.core.identity.state.vault) || this.behind.has(peerId)) return;
+    if (!certifiedView(this.core.identity.state.vault) || this.lacking.has(peerId)) return;
     this.counts.markRead(peerId);
     const seen = this.core
       .thread(peerId)

@@ -1,7 +1,7 @@
 // This device, the newcomer, is let into the secret chats by another one of the account.
 import type { SecretDeviceLink } from '../../e2e/devices/linkQr';
 import type { SecretFrames } from '../frames';
-import { UNLISTED_KEY_GRACE_MS } from '../vault/identity/ownWalk';
+import { UNLISTED_KEY_GRACE_MS } from '../vault/identity/ownPageWalk';
 import type { OwnRoster } from './ownRoster';
 import type { Run } from './run';
 import type { Login, SyncCore } from './syncCore';

@@ -9,7 +9,7 @@ import { signRosterV2 } from '../../e2e/roster/rosterV2';
 import { signResetLink } from '../../e2e/roster/statements';
 import type { VaultCore } from './core';
 import { type Connection, claimFor } from './identity/identity';
-import { UNLISTED_KEY_GRACE_MS } from './identity/ownWalk';
+import { UNLISTED_KEY_GRACE_MS } from './identity/ownPageWalk';
 import { withPendingHk } from './pendingHks';
 import {
   bundleOf,

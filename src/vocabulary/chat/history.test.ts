@@ -34,7 +34,7 @@ describe('a history page merged into the loaded window', () => {
     ],
     [
       'after a gap, before what came live since',
-      { hasMore: true, cuts: [5, 20], isNews: ({ ts }) => ts === 30 },
+      { hasMore: true, cuts: [5, 20], cameLive: ({ ts }) => ts === 30 },
       { messages: at(25, 26), hasMore: true },
       [25, 26, 30],
       [true, false],
@@ -94,7 +94,7 @@ test.each<[string, HistoryPage<Message>, left: number[]]>([
   ['for nothing after what it was asked for', { messages: [], before: 20 }, [20, 30, 40]],
 ])('a history page speaks %s, but never for messages that came live since', (_, page, left) => {
   const window = [...loaded, ...at(40)];
-  const { messages, gone } = mergeHistoryPage({ messages: window, isNews: ({ ts }) => ts === 40 }, page);
+  const { messages, gone } = mergeHistoryPage({ messages: window, cameLive: ({ ts }) => ts === 40 }, page);
   expect(messages.map((m) => m.ts)).toEqual(left);
   expect(gone).toEqual(window.filter((m) => !left.includes(m.ts)));
 });
@@ -114,7 +114,7 @@ test('messages of the same time stay in order when the server lists the newest f
   const all = [...at(5), { id: 'a', ts: 10 }, { id: 'b', ts: 10 }];
   expect(mergeHistoryPage({}, { messages: all.toReversed() }).messages).toEqual(all);
   expect([newestOf(all), newestOf(all.toReversed())]).toEqual([all.at(-1), all.at(-1)]);
-  const live = { messages: at(20), isNews: () => true };
+  const live = { messages: at(20), cameLive: () => true };
   expect(mergeHistoryPage(live, { messages: all }).messages).toEqual([...all, ...at(20)]);
 });
 

@@ -35,7 +35,7 @@ export interface PageContext<M extends Dated> extends Partial<HistoryWindow<M>> 
    * True for a message that came live: the server may have read the page before it stored the message, so a page
    * without it doesn't mean that it was deleted.
    */
-  readonly isNews?: (message: M) => boolean;
+  readonly cameLive?: (message: M) => boolean;
 }
 
 export interface MergedHistory<M extends Dated> extends HistoryWindow<M> {
@@ -76,7 +76,7 @@ const asHeld = <M extends Dated>(message: M, held: M | undefined): M =>
 function join<M extends Dated>(
   window: readonly M[],
   page: HistoryPage<M>,
-  isNews: (message: M) => boolean = () => false,
+  cameLive: (message: M) => boolean = () => false,
 ): { readonly messages: readonly M[]; readonly gone: readonly M[] } {
   const inPage = inOrder(page.messages);
   const from = pageReachesBackTo(page);
@@ -88,7 +88,7 @@ function join<M extends Dated>(
   const held = new Map(window.slice(start).map((m) => [m.id, m]));
   const missing = window.slice(start, Math.max(start, end)).filter((m) => !ids.has(m.id));
   // Several messages can have the same `ts`, and the page may begin between them: those that it lacks come first.
-  const stays = new Set(missing.filter((m) => m.ts === from || (isNews(m) && m.ts > pageEnd)));
+  const stays = new Set(missing.filter((m) => m.ts === from || (cameLive(m) && m.ts > pageEnd)));
   const messages = sorted([
     ...window.slice(0, start),
     ...stays,
@@ -107,7 +107,7 @@ export function cutsBefore(page: HistoryPage<Dated>, cuts: readonly number[]): r
 }
 
 export function mergeHistoryPage<M extends Dated>(
-  { messages: window = [], hasMore, hasMoreNewer = false, cuts = [], isNews }: PageContext<M>,
+  { messages: window = [], hasMore, hasMoreNewer = false, cuts = [], cameLive }: PageContext<M>,
   page: HistoryPage<M>,
 ): MergedHistory<M> {
   const pageHasMore = page.hasMore ?? false;
@@ -119,12 +119,12 @@ export function mergeHistoryPage<M extends Dated>(
   if (gaps.length > 0) {
     const lastGap = Math.max(...gaps);
     const newer = window.filter((m) => m.ts > lastGap);
-    return { ...join(newer, page, isNews), hasMore: pageHasMore, hasMoreNewer: false };
+    return { ...join(newer, page, cameLive), hasMore: pageHasMore, hasMoreNewer: false };
   }
   // A page that doesn't reach back to the start of the window says nothing about older messages.
   const reachesStart = window.length === 0 || pageReachesBackTo(page) <= window[0]!.ts;
   return {
-    ...join(window, page, isNews),
+    ...join(window, page, cameLive),
     hasMore: reachesStart ? pageHasMore : (hasMore ?? pageHasMore),
     hasMoreNewer: isOlder && hasMoreNewer,
   };

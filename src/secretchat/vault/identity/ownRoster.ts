@@ -15,7 +15,7 @@ import {
 } from '../record';
 import type { AddedDevice, ChainHead, OwnPageResult } from '../types';
 import { idsOf } from './ownChain';
-import { OwnWalk } from './ownWalk';
+import { OwnPageWalk } from './ownPageWalk';
 
 const ACK_IDS_MAX = 32;
 const SDID_TEXT_MAX = 64;
@@ -71,7 +71,7 @@ export async function applyOwnPage(
     if (page.current && page.userId === userId) await core.markHeld(userId).catch(() => {});
     return { events: [], needMore: false, decertified: false, state: { kind: 'none' }, wasCertified };
   }
-  const step = await new OwnWalk(core, before, page).run();
+  const step = await new OwnPageWalk(core, before, page).run();
   const goesOn = wasCertified && step.needMore && !step.decertified;
   await noteWalk(core, before, wasCertified, goesOn).catch(() => {});
   return { ...step, wasCertified };

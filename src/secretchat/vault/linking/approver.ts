@@ -43,7 +43,7 @@ import { publishV2, successorOn } from '../publish';
 import { certified, disowned, type IdentityHolder, keysOf, secretBytes } from '../record';
 import type { ApprovalBegun, ApprovalStart, ApprovalWay, HelloVerdict, RosterPublication } from '../types';
 import { fingerprintOf } from '../view';
-import { type AcceptedHello, type ApproverRun, endRun, live, provisionBytes } from './linkRun';
+import { type AcceptedHello, type ApproverVaultRun, endRun, live, provisionBytes } from './linkRun';
 
 /** Bad hellos of all senders together that end a run. */
 const BAD_HELLOS_MAX = 4 * SECRET_PROVISION_MAX_BAD_MACS;
@@ -51,7 +51,7 @@ const BAD_HELLOS_MAX = 4 * SECRET_PROVISION_MAX_BAD_MACS;
 // Beginning.
 
 interface Secret {
-  readonly secret: ApproverRun['run']['secret'];
+  readonly secret: ApproverVaultRun['run']['secret'];
   readonly via: ApprovalWay;
   readonly toSdId?: string;
   readonly pair?: { readonly ticket: string };
@@ -129,12 +129,12 @@ export function approveExpectSession(core: VaultCore, session: string): 'none' |
 // The hello.
 
 /** The id of a newcomer whose hello has version 1: its app can't read the account's roster of version 2. */
-const outdatedDevice = ({ v2, run }: ApproverRun, data: string): string | undefined =>
+const outdatedDevice = ({ v2, run }: ApproverVaultRun, data: string): string | undefined =>
   v2 && provisionBytes(data)?.[0] === PROVISION_FRAME_VERSION
     ? orNull(() => approverCheckHello(run, data))?.nSdId
     : undefined;
 
-function readHello({ v2, run, pair }: ApproverRun, from: string, data: string): AcceptedHello | null {
+function readHello({ v2, run, pair }: ApproverVaultRun, from: string, data: string): AcceptedHello | null {
   if (!v2) {
     const checked = orNull(() => approverCheckHello(run, data));
     return checked && { from, ...checked };
@@ -145,10 +145,10 @@ function readHello({ v2, run, pair }: ApproverRun, from: string, data: string): 
   return checked && { from, hello: checked, nSdId: checked.nSdId, transcript: checked.transcript };
 }
 
-const isExpected = ({ expectFrom }: ApproverRun, from: string): boolean =>
+const isExpected = ({ expectFrom }: ApproverVaultRun, from: string): boolean =>
   expectFrom === undefined || expectFrom === from;
 
-function countBad(core: VaultCore, run: ApproverRun, from: string): HelloVerdict {
+function countBad(core: VaultCore, run: ApproverVaultRun, from: string): HelloVerdict {
   run.bad.set(from, (run.bad.get(from) ?? 0) + 1);
   run.badTotal++;
   if (run.badTotal < BAD_HELLOS_MAX) return { kind: 'bad' };
@@ -156,14 +156,14 @@ function countBad(core: VaultCore, run: ApproverRun, from: string): HelloVerdict
   return { kind: 'closed' };
 }
 
-function accept(run: ApproverRun, accepted: AcceptedHello): HelloVerdict {
+function accept(run: ApproverVaultRun, accepted: AcceptedHello): HelloVerdict {
   run.hello = accepted;
   const { label, platform, nEdPub } = accepted.hello;
   return { kind: 'ok', label, platform, fingerprint: deviceFingerprint(b64u(nEdPub)), sdId: accepted.nSdId };
 }
 
 /** A second hello with the run's secret: the same device again, or somebody else who knows it. */
-function helloAgain(core: VaultCore, run: ApproverRun, accepted: AcceptedHello): HelloVerdict {
+function helloAgain(core: VaultCore, run: ApproverVaultRun, accepted: AcceptedHello): HelloVerdict {
   const isSame = accepted.nSdId === run.hello!.nSdId;
   if (run.consented || (isSame && run.asking)) return { kind: 'bad' };
   if (!isSame) {
@@ -245,7 +245,7 @@ async function carryPins(
 async function keyFrameFor(
   core: VaultCore,
   record: IdentityHolder,
-  { run, v2 }: ApproverRun,
+  { run, v2 }: ApproverVaultRun,
   { hello, transcript }: AcceptedHello,
 ): Promise<SentKeyFrame | null> {
   const { ownPin, burnedSdIds = [], hk, userId } = record;
@@ -310,7 +310,7 @@ export async function approveConsent(
   return core.serial(() => handOver(core, run, hello, agreed));
 }
 
-async function handOver(core: VaultCore, run: ApproverRun, hello: AcceptedHello, agreed: boolean) {
+async function handOver(core: VaultCore, run: ApproverVaultRun, hello: AcceptedHello, agreed: boolean) {
   const isOver = core.now() - run.started > SECRET_PROVISION_TTL_MS;
   const end = () => {
     if (core.run === run) endRun(core);

@@ -1,10 +1,6 @@
 // The one run in which this device hands the account's identity to another one, or gets it. It lives in memory alone.
 import { type Bytes, decodeB64, wipe } from '../../../e2e/bytes';
-import type {
-  NewcomerRun as NewcomerInput,
-  ProvisionHello,
-  ProvisionRun,
-} from '../../../e2e/devices/provisionRun';
+import type { NewcomerSide, ProvisionHello, ProvisionRun } from '../../../e2e/devices/provisionRun';
 import { SecretError } from '../../../e2e/errors';
 import type { SecretPlatform } from '../../../e2e/labels';
 import { SECRET_PROVISION_DATA_MAX, SECRET_PROVISION_TTL_MS } from '../../../e2e/limits';
@@ -19,7 +15,7 @@ export interface AcceptedHello {
   readonly transcript: Uint8Array;
 }
 
-export interface ApproverRun {
+export interface ApproverVaultRun {
   readonly role: 'approver';
   readonly userId: string;
   readonly started: number;
@@ -42,7 +38,7 @@ export interface ApproverRun {
 
 /** A newcomer's exchange with one approver. */
 export interface JoinExchange {
-  readonly run: NewcomerInput;
+  readonly run: NewcomerSide;
   readonly transcript: Uint8Array;
   /** The approver's fingerprint, when the person has to compare it. */
   readonly approver?: readonly string[];
@@ -53,7 +49,7 @@ export interface JoinExchange {
 /** The key in `subs` for the only exchange of a run that began with a link or a pair code. */
 export const SOLE_EXCHANGE = '*';
 
-export interface NewcomerRun {
+export interface NewcomerVaultRun {
   readonly role: 'newcomer';
   readonly userId: string;
   readonly started: number;
@@ -68,7 +64,7 @@ export interface NewcomerRun {
   readonly takeover?: DeviceSecrets;
 }
 
-export type VaultRun = ApproverRun | NewcomerRun;
+export type VaultRun = ApproverVaultRun | NewcomerVaultRun;
 
 /** The unchecked bytes of a frame from the other device. */
 export const provisionBytes = (text: unknown): Bytes | null =>
@@ -109,7 +105,7 @@ export function live<R extends VaultRun['role']>(core: VaultCore, role: R): Extr
 export function liveSub(
   core: VaultCore,
   session: string,
-): { readonly run: NewcomerRun; readonly sub: JoinExchange | undefined } {
+): { readonly run: NewcomerVaultRun; readonly sub: JoinExchange | undefined } {
   const run = runOf(core, 'newcomer');
   const sub = run.subs.get(run.link ? SOLE_EXCHANGE : session);
   if (sub) demandInTime(core, sub.at);

@@ -9,7 +9,7 @@ import {
 } from '../../../e2e/devices/approvalCode';
 import type { SecretDeviceLink } from '../../../e2e/devices/linkQr';
 import {
-  type NewcomerRun as NewcomerInput,
+  type NewcomerSide,
   newProvisionEphemeral,
   provision,
   type ReceivedKeys,
@@ -55,7 +55,7 @@ import {
   type JoinExchange,
   live,
   liveSub,
-  type NewcomerRun,
+  type NewcomerVaultRun,
   provisionBytes,
   SOLE_EXCHANGE,
 } from './linkRun';
@@ -71,7 +71,7 @@ function takeoverKeys(record: SecretVaultRecord): DeviceSecrets | undefined {
   return freshDeviceSecrets();
 }
 
-type Way = Pick<NewcomerRun, 'secret' | 'link' | 'pair'>;
+type Way = Pick<NewcomerVaultRun, 'secret' | 'link' | 'pair'>;
 
 async function startRun(
   core: VaultCore,
@@ -81,14 +81,14 @@ async function startRun(
   way: () => Way,
 ): Promise<{
   readonly record: SecretVaultRecord;
-  readonly run: NewcomerRun;
+  readonly run: NewcomerVaultRun;
   readonly secrets: DeviceSecrets;
 }> {
   const record = await ensure(core, userId, label, platform);
   provision(!certified(record), 'already certified');
   const takeover = takeoverKeys(record);
   endRun(core);
-  const run: NewcomerRun = {
+  const run: NewcomerVaultRun = {
     role: 'newcomer',
     userId,
     started: core.now(),
@@ -117,18 +117,18 @@ export async function joinBegin(core: VaultCore, userId: string, label: string, 
 // The hello.
 
 function inputFor(
-  { userId, secret, label, platform, link, takeover }: NewcomerRun,
+  { userId, secret, label, platform, link, takeover }: NewcomerVaultRun,
   record: SecretVaultRecord,
   aSdId: string,
-  aPub: NewcomerInput['aPub'],
-): NewcomerInput {
+  aPub: NewcomerSide['aPub'],
+): NewcomerSide {
   const { xPub: nXPub, edPub: nEdPub, edSk: nEdSk } = keysOf(takeover ?? record);
   const eph = newProvisionEphemeral();
   const flow = link ? 'link' : 'code';
   return { flow, userId, aSdId, aPub, secret, eph, nXPub, nEdPub, nEdSk, label, platform };
 }
 
-function helloFor(input: NewcomerInput, v2: boolean, ticket?: string) {
+function helloFor(input: NewcomerSide, v2: boolean, ticket?: string) {
   if (!v2) return newcomerHello(input);
   const ticketed = ticket ? { ...input, flow: 'pair' as const, ticket } : { ...input, ticket: '' };
   const { frame, transcript } = newcomerHelloV2(ticketed);
@@ -140,7 +140,7 @@ export async function joinOffer(
   from: string,
   data: string,
 ): Promise<{ readonly hello: string; readonly approverFingerprint: readonly string[] } | null> {
-  const isLate = (run: NewcomerRun) => core.now() - run.started > SECRET_PROVISION_TTL_MS;
+  const isLate = (run: NewcomerVaultRun) => core.now() - run.started > SECRET_PROVISION_TTL_MS;
   if (core.run?.role === 'newcomer' && core.run.subs.size > 0 && isLate(core.run)) return null;
   const run = live(core, 'newcomer');
   if (run.link || (run.subs.size >= OFFERS_MAX && !run.subs.has(from))) return null;
@@ -163,7 +163,7 @@ async function joinSole(
   userId: string,
   label: string,
   platform: SecretPlatform,
-  way: () => Way & Required<Pick<NewcomerRun, 'link'>>,
+  way: () => Way & Required<Pick<NewcomerVaultRun, 'link'>>,
   v2: boolean,
 ) {
   const { record, run, secrets } = await startRun(core, userId, label, platform, way);
@@ -208,7 +208,7 @@ export async function joinFromPair(
 
 async function agreesToJoin(
   core: VaultCore,
-  run: NewcomerRun,
+  run: NewcomerVaultRun,
   { approver, at }: JoinExchange,
 ): Promise<boolean> {
   if (!approver) return true;
@@ -233,7 +233,7 @@ async function withPast(core: VaultCore, userId: string, carried: CarriedPin): P
 function joinedRecord(
   core: VaultCore,
   before: SecretVaultRecord,
-  { takeover }: NewcomerRun,
+  { takeover }: NewcomerVaultRun,
   received: ReceivedKeys,
   pins: readonly CarriedPin[],
 ): SecretVaultRecord | null {

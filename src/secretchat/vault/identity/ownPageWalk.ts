@@ -86,7 +86,7 @@ function carriedBy({ entries, userId }: RosterPage): string[] {
   return isLinked ? start.roster.devices.map((device) => device.sdId) : [];
 }
 
-export class OwnWalk {
+export class OwnPageWalk {
   readonly #now: number;
   /** The record as it was before the page. */
   readonly #before: SecretVaultRecord;

@@ -6,7 +6,7 @@ import { openAnyRoster } from '../../../e2e/roster/rosterV2';
 import { letIn } from '../doubles/linking';
 import { createPhones } from '../doubles/phones';
 import { restore, saveRecoveryKey } from '../doubles/restoring';
-import { UNLISTED_KEY_GRACE_MS } from './ownWalk';
+import { UNLISTED_KEY_GRACE_MS } from './ownPageWalk';
 
 /** Ana's phone with her identity, and the page of somebody else's identity that a dishonest server shows as hers. */
 async function withImpostor() {
