@@ -6,7 +6,7 @@ import { TransferHolds } from '../src/media/service/transferHolds';
 import { createMediaStore } from '../src/media/store/mediaStore';
 import { systemClock as clock } from '../src/platform/clock';
 import { randomBytes } from '../src/platform/crypto/random';
-import { fileTransfers } from '../src/platform/network/http';
+import { httpTransfers } from '../src/platform/network/http';
 import { connectPeer } from '../src/platform/network/webrtc';
 import { createFolder, privateFiles } from '../src/platform/storage/files';
 import { MEDIA_DIRECT_CHUNK_BYTES } from '../src/vocabulary/limits';
@@ -21,7 +21,7 @@ function createDevice(selfId: string) {
   const folder = createFolder(() => privateFiles(selfId));
   const media = () => folder;
   const store = createMediaStore({ media, clock });
-  const io = createFileIo({ media, transfers: fileTransfers, clock });
+  const io = createFileIo({ media, transfers: httpTransfers, clock });
   const host = createDirectHost({
     clock,
     connectPeer,

@@ -3,14 +3,14 @@ import { createDecryptor, createEncryptor, DEFAULT_CHUNK_SIZE } from '../src/med
 import { createFileIo } from '../src/media/file/fileIo';
 import { systemClock } from '../src/platform/clock';
 import { randomBytes } from '../src/platform/crypto/random';
-import { fileTransfers } from '../src/platform/network/http';
+import { httpTransfers } from '../src/platform/network/http';
 import { files } from '../src/platform/storage/files';
 import { MOBILE_FILE_SEND_MAX_BYTES } from '../src/vocabulary/limits';
 
 const SIZE = MOBILE_FILE_SEND_MAX_BYTES;
 const ADDRESS = `${location.origin}/file`;
 
-const io = createFileIo({ media: () => files.media, transfers: fileTransfers, clock: systemClock });
+const io = createFileIo({ media: () => files.media, transfers: httpTransfers, clock: systemClock });
 const chunk = randomBytes(DEFAULT_CHUNK_SIZE);
 const count = SIZE / DEFAULT_CHUNK_SIZE;
 

@@ -11,7 +11,7 @@ export interface DeclineGrant {
   readonly joinToken: string;
 }
 
-export interface CallActions {
+export interface RingerListener {
   onAnswer(): void;
   onDecline(): void;
   onRingStart?(): void;
@@ -46,7 +46,7 @@ export function createCallNotify(native: Ringer | null, tokenStore: Pick<SecureT
     cancelIncomingCall,
     isRinging: (): boolean => native?.isRinging() ?? false,
     /** Returns the function that removes all listeners. */
-    addCallActionListener(actions: CallActions): () => void {
+    addCallActionListener(actions: RingerListener): () => void {
       const ends = EVENTS.map((event) => {
         const act = actions[event];
         return act && native?.addListener(event, () => act());

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createFakeClock } from '../platform/doubles/clock';
-import type { CallActions } from './callNotify';
+import type { RingerListener } from './callNotify';
 import { createIncomingRing, type RingInputs, ringingCall } from './incomingRing';
 
 const from = { userId: 'ann', username: 'Ann#0001', displayName: 'Ann' };
@@ -13,12 +13,12 @@ const idle: RingInputs = { signedIn: true, updateRequired: false, incoming: null
 beforeEach(vi.clearAllMocks);
 
 function start() {
-  let buttons!: CallActions;
+  let buttons!: RingerListener;
   const ringer = {
     isRinging: () => false,
     showIncomingCall: vi.fn(),
     cancelIncomingCallNotification: vi.fn(),
-    addCallActionListener: (actions: CallActions) => {
+    addCallActionListener: (actions: RingerListener) => {
       buttons = actions;
       return () => {};
     },

@@ -7,7 +7,7 @@ import type { ForegroundService } from '../platform/foregroundService';
 import { whenIdle } from '../platform/idle';
 import { releasePictures } from '../platform/mediaFiles/pictureCache';
 import type { Pictures } from '../platform/mediaFiles/pictures';
-import type { FileTransfers } from '../platform/network/http';
+import type { HttpTransfers } from '../platform/network/http';
 import type { SocketOpener } from '../platform/network/socket';
 import type { PeerConnector } from '../platform/network/webrtc';
 import type { KeepAwake } from '../platform/screen/keepAwake';
@@ -47,7 +47,7 @@ import type { DeviceKeyHost } from './types';
 export interface MediaHosts {
   /** The folder with all media of the account on this device, and nothing else. */
   readonly media: () => Folder;
-  readonly fileTransfers: FileTransfers;
+  readonly httpTransfers: HttpTransfers;
   readonly appState: AppState;
   readonly openSocket: SocketOpener;
   readonly connectPeer: PeerConnector;
@@ -73,7 +73,7 @@ export function createMedia(gateway: Gateway, hosts: MediaHosts) {
   const { appState, connection } = hosts;
   const media = sweptOnce(hosts.media);
   const features = () => connection().features;
-  const io = createFileIo({ media, transfers: hosts.fileTransfers, clock });
+  const io = createFileIo({ media, transfers: hosts.httpTransfers, clock });
   const store = createMediaStore({ media, clock });
 
   const sends = new RunningSends();

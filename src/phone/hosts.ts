@@ -12,7 +12,7 @@ import { type ForegroundService, foregroundService } from '../platform/foregroun
 import { type Links, links } from '../platform/links';
 import { type Pictures, pictures } from '../platform/mediaFiles/pictures';
 import { type OverTheAir, ota } from '../platform/native/ota';
-import { type FileTransfers, fileTransfers } from '../platform/network/http';
+import { type HttpTransfers, httpTransfers } from '../platform/network/http';
 import { type Network, network } from '../platform/network/network';
 import { openSocket, type SocketOpener } from '../platform/network/socket';
 import { connectPeer, type PeerConnector } from '../platform/network/webrtc';
@@ -35,7 +35,7 @@ export interface PhoneHosts {
   readonly secureStore: SecureStore;
   readonly documents: () => Folder;
   readonly media: () => Folder;
-  readonly fileTransfers: FileTransfers;
+  readonly httpTransfers: HttpTransfers;
   readonly pickers: Pickers;
   readonly pictures: Pictures;
   readonly keepAwake: KeepAwake;
@@ -61,7 +61,7 @@ export const thisDevice: PhoneHosts = {
   secureStore,
   documents: () => files.documents,
   media: () => files.media,
-  fileTransfers,
+  httpTransfers,
   pickers,
   pictures,
   keepAwake,

@@ -23,7 +23,7 @@ import { createOutboxFiles } from '../account/outboxFiles';
 import { createPrefs, type Prefs } from '../account/prefs';
 import { createRetentionChoices, type RetentionChoices } from '../account/retentionChoice';
 import { createCarriedDrafts } from '../account/session/carriedDrafts';
-import { createDeviceKeys } from '../account/session/deviceKey';
+import { createLazyDeviceKeyHost } from '../account/session/lazyDeviceKeyHost';
 import type { Session } from '../account/session/session';
 import * as ringer from '../calls/callNotify';
 import { createFullScreenPrompt } from '../calls/native/fullScreenPrompt';
@@ -125,7 +125,7 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
   const prefs = createPrefs(secureStore);
   const retentionChoices = createRetentionChoices(secureStore, prefs);
   const mutes = createMutes(secureStore, clock);
-  const deviceKeys = createDeviceKeys(secureStore);
+  const deviceKeys = createLazyDeviceKeyHost(secureStore);
   const drafts = new DraftStore(clock, () => subsystems.media.retention.get());
   const carriedDrafts = createCarriedDrafts(secureStore, drafts);
   const links = createInboundLinks(hosts.links, () => session.get().serverUrl);

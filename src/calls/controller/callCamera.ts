@@ -1,7 +1,7 @@
 import type { CameraFault, cameraFault } from '../../platform/capture/camera';
 import {
   type CameraConstraints,
-  type Lens,
+  type FacingMode,
   type MediaStreams,
   type MediaTrack,
   type MediaTracks,
@@ -15,7 +15,7 @@ const CAMERA_CAPTURE = { width: 640, height: 480, frameRate: 24 };
 
 /** The facing on a phone. A computer's cameras have none, and are chosen by their ids. */
 interface CameraChoice {
-  readonly facingMode: Lens;
+  readonly facingMode: FacingMode;
   readonly deviceId?: string;
 }
 
@@ -28,7 +28,7 @@ const cameraConstraints = (which: Pick<CameraConstraints, 'facingMode' | 'device
   frameRate: { ideal: CAMERA_CAPTURE.frameRate },
 });
 
-const flipFacing = (facing: Lens): Lens => (facing === 'user' ? 'environment' : 'user');
+const flipFacing = (facing: FacingMode): FacingMode => (facing === 'user' ? 'environment' : 'user');
 
 export interface CallCameraHosts {
   readonly mediaStreams: Pick<MediaStreams, 'openCamera' | 'cameraAfter'>;

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { systemClock } from '../../platform/clock';
 import { createMemoryFolder } from '../../platform/doubles/files';
-import { fileTransfers } from '../../platform/network/http';
+import { httpTransfers } from '../../platform/network/http';
 import { connectPeer } from '../../platform/network/webrtc';
 import { createFakeRooms } from '../doubles/rooms';
 import { createFileIo } from '../file/fileIo';
@@ -26,7 +26,7 @@ function createDevice(selfId: string, openSocket = createFakeRooms()) {
   const media = () => folder;
   const clock = systemClock;
   const store = createMediaStore({ media, clock });
-  const io = createFileIo({ media, transfers: fileTransfers, clock });
+  const io = createFileIo({ media, transfers: httpTransfers, clock });
   const holds = new TransferHolds();
   const awake = new Set<string>();
   const device = { folder, store, io, holds, awake, inFront: true };

@@ -21,8 +21,8 @@ import type { LinkHosts } from './directLink';
 import { FileChannel } from './fileChannel';
 import { FileChannelError, type FileChannelFailure } from './fileChannelError';
 import type { TransferredFile } from './fileEnds';
-import type { ReceiveOptions } from './fileReceiver';
-import type { SendOptions } from './fileSender';
+import type { FileReceiverOptions } from './fileReceiver';
+import type { FileSenderOptions } from './fileSender';
 import { bytesOnDisk, PartialFile } from './partialFile';
 import { readAhead } from './readAhead';
 
@@ -75,7 +75,8 @@ export interface DirectHostParts extends LinkHosts {
   };
 }
 
-type FileEndOptions = Omit<SendOptions, keyof TransferredFile> | Omit<ReceiveOptions, keyof TransferredFile>;
+type FileEndOptions =
+  Omit<FileSenderOptions, keyof TransferredFile> | Omit<FileReceiverOptions, keyof TransferredFile>;
 
 export function createDirectHost(parts: DirectHostParts): DirectHost {
   const { store, media, holds, keepAwake, isAwake, selfId, rooms } = parts;

@@ -7,8 +7,8 @@ import { DirectLink, type LinkHosts, type RoomOptions } from './directLink';
 import { FileChannelError } from './fileChannelError';
 import type { FileEnd, FileLine } from './fileEnds';
 import { abortReasonLabel, decodeControlFrame, encodeControlFrame, type FileFrame } from './fileFrames';
-import { FileReceiver, type ReceiveOptions } from './fileReceiver';
-import { FileSender, type SendOptions } from './fileSender';
+import { FileReceiver, type FileReceiverOptions } from './fileReceiver';
+import { FileSender, type FileSenderOptions } from './fileSender';
 
 const STALL_CHECK_MS = 5000;
 const STALL_TIMEOUT_MS = 60_000;
@@ -23,7 +23,9 @@ interface FileChannelCallbacks {
   onError(error: FileChannelError): void;
 }
 
-export type FileChannelOptions = RoomOptions & FileChannelCallbacks & (SendOptions | ReceiveOptions);
+export type FileChannelOptions = RoomOptions &
+  FileChannelCallbacks &
+  (FileSenderOptions | FileReceiverOptions);
 
 /**
  * Sends or receives one file, once. Any fault ends the channel; a new one resumes after the bytes that the receiver has

@@ -3,7 +3,7 @@ import { breaking, FileChannelError } from './fileChannelError';
 import type { FileEnd, FileLine, TransferredFile } from './fileEnds';
 import type { FileFrame, FileMeta } from './fileFrames';
 
-export interface ReceiveOptions extends TransferredFile {
+export interface FileReceiverOptions extends TransferredFile {
   readonly role: 'receive';
   /** Opens the partial file, and gives how many bytes of it are stored already. */
   getResumeOffset(): Promise<number>;
@@ -23,7 +23,7 @@ export class FileReceiver implements FileEnd {
   moved = 0;
 
   constructor(
-    private readonly options: ReceiveOptions,
+    private readonly options: FileReceiverOptions,
     private readonly line: FileLine,
   ) {}
 

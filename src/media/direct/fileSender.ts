@@ -11,7 +11,7 @@ const BUFFER_HIGH_WATER = 4_194_304;
 const BUFFER_LOW_WATER = 1_048_576;
 const DRAIN_POLL_MS = 100;
 
-export interface SendOptions extends TransferredFile {
+export interface FileSenderOptions extends TransferredFile {
   readonly role: 'send';
   readonly fileName?: string | undefined;
   readonly mime?: string;
@@ -34,7 +34,7 @@ export class FileSender implements FileEnd {
   private goOn: (() => void) | null = null;
 
   constructor(
-    private readonly options: SendOptions,
+    private readonly options: FileSenderOptions,
     private readonly line: FileLine,
   ) {}
 

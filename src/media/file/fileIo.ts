@@ -1,6 +1,6 @@
 import { hexOf } from '../../e2e/bytes';
 import type { Clock } from '../../platform/clock';
-import type { FileTransfers } from '../../platform/network/http';
+import type { HttpTransfers } from '../../platform/network/http';
 import type { Folder } from '../../platform/storage/files';
 import { startBulkHash } from '../../platform/webWorker/bulkCrypto';
 import type { EncryptedFile, RelayFileIo, WorkOptions } from '../types';
@@ -13,7 +13,7 @@ import { createScratch } from './scratch';
 
 export interface FileIoHosts {
   readonly media: () => Folder;
-  readonly transfers: FileTransfers;
+  readonly transfers: HttpTransfers;
   readonly clock: Clock;
 }
 

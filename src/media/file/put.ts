@@ -1,5 +1,5 @@
 import { type Clock, pause } from '../../platform/clock';
-import type { FileTransfers } from '../../platform/network/http';
+import type { HttpTransfers } from '../../platform/network/http';
 import type { PutGrant, WorkOptions } from '../types';
 import { watchForStall } from './abortSignals';
 import { eachPercent } from './percent';
@@ -27,7 +27,7 @@ export const isExpired = (status: number): boolean => status === 403 || status =
 export const isSuccess = (status: number): boolean => status >= 200 && status < 300;
 
 export async function putFile(
-  { uploadBlob }: Pick<FileTransfers, 'uploadBlob'>,
+  { uploadBlob }: Pick<HttpTransfers, 'uploadBlob'>,
   clock: Clock,
   file: Blob,
   { url, headers }: PutGrant,

@@ -2,7 +2,7 @@
 // to disk.
 import { type Bytes, hexOf } from '../../e2e/bytes';
 import { type Clock, pause } from '../../platform/clock';
-import type { FileTransfers } from '../../platform/network/http';
+import type { HttpTransfers } from '../../platform/network/http';
 import { startBulkHash } from '../../platform/webWorker/bulkCrypto';
 import type { CipherSource, ExpectedFile, ReceiveOptions, ScratchFile } from '../types';
 import { watchForStall } from './abortSignals';
@@ -68,7 +68,7 @@ type Opening = ReturnType<typeof startOpening>;
 
 export interface ReceiveHosts {
   readonly clock: Clock;
-  readonly transfers: Pick<FileTransfers, 'openDownload'>;
+  readonly transfers: Pick<HttpTransfers, 'openDownload'>;
   createScratch(size: number): ScratchFile;
 }
 

@@ -61,7 +61,7 @@ export async function startTestPhone({
     secureStore: disk.secureStore,
     documents: () => disk.documents,
     media: () => disk.media,
-    fileTransfers: createFakeTransfers(),
+    httpTransfers: createFakeTransfers(),
     selfUpdate: { ...thisDevice.selfUpdate, clock },
     ...hosts,
     links: {

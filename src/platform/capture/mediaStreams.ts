@@ -30,11 +30,11 @@ export interface MediaTracks {
 }
 
 /** The front camera and the back camera. */
-export type Lens = 'user' | 'environment';
+export type FacingMode = 'user' | 'environment';
 
 export interface CameraConstraints {
   /** Without "exact", another camera may open. */
-  readonly facingMode?: Lens | { readonly exact: Lens };
+  readonly facingMode?: FacingMode | { readonly exact: FacingMode };
   /** Another camera opens if this one is gone. */
   readonly deviceId?: string;
   readonly width?: { readonly ideal: number };

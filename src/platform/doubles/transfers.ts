@@ -1,4 +1,4 @@
-import type { FileTransfers, TransferOptions } from '../network/http';
+import type { HttpTransfers, TransferOptions } from '../network/http';
 import type { FakeClock } from './clock';
 
 interface TransferRequest {
@@ -19,7 +19,7 @@ export interface TransferFault {
   readonly ignoresRange?: boolean;
 }
 
-export interface FakeTransfers extends FileTransfers {
+export interface FakeTransfers extends HttpTransfers {
   /** What lies on the server, by address. */
   readonly objects: Map<string, Uint8Array<ArrayBuffer>>;
   readonly requests: TransferRequest[];

@@ -131,9 +131,9 @@ export async function openDownload(
 }
 
 /** The way of files to and from a server. */
-export interface FileTransfers {
+export interface HttpTransfers {
   uploadBlob: typeof uploadBlob;
   openDownload: typeof openDownload;
 }
 
-export const fileTransfers: FileTransfers = { uploadBlob, openDownload };
+export const httpTransfers: HttpTransfers = { uploadBlob, openDownload };

@@ -51,7 +51,7 @@ export interface HoursEditorOptions {
   readonly onSettled?: (isDirect: boolean) => void;
 }
 
-export interface HoursEditor extends ScreenModel<HoursEditorState> {
+export interface HoursEditorModel extends ScreenModel<HoursEditorState> {
   retryLoad(): void;
   /** Whether the day could be added; if not, `error` says why. */
   addEditDay(day: CalendarDay): boolean;
@@ -105,7 +105,7 @@ export function createHoursEditor(
   userId: string,
   options: HoursEditorOptions,
   clock: Clock,
-): HoursEditor {
+): HoursEditorModel {
   const { id } = first;
   const { startDay, shorter = false, initialDraft, onSettled } = options;
   const todayKey = dayKey(clock.now());

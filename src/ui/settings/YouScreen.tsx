@@ -29,7 +29,7 @@ import { SETTINGS_PAGES } from './pages';
 import { CustomStatusSheet } from './profile/CustomStatusSheet';
 import { useSelfToBe } from './profile/useSelfToBe';
 import { SettingsScreen } from './SettingsScreen';
-import { type SettingsHit, STATUS_LABEL, searchSettings, settingsIndex, settingsSlug } from './search';
+import { SET_STATUS_LABEL, type SettingsHit, searchSettings, settingsIndex, settingsSlug } from './search';
 import { isOffered, type SettingsPage } from './settingsPage';
 import { SettingsContext, useNewSettings, useSettings, useSettingsValue } from './useSettings';
 
@@ -64,7 +64,7 @@ export function YouScreen({ onSignOut }: { readonly onSignOut: () => void }) {
             <SettingsSection title="Status">
               <SettingsAction
                 chevron
-                label={status ? customStatusLabel(status) : STATUS_LABEL}
+                label={status ? customStatusLabel(status) : SET_STATUS_LABEL}
                 written={status ? 'label' : undefined}
                 hint={
                   status ? CUSTOM_STATUS_PLACEMENT : `An emoji and a few words. ${CUSTOM_STATUS_PLACEMENT}`

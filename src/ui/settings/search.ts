@@ -13,13 +13,13 @@ export interface SettingsHit {
   readonly haystack: string;
 }
 
-export const STATUS_LABEL = 'Set a custom status';
+export const SET_STATUS_LABEL = 'Set a custom status';
 
 const STATUS_HIT: SettingsHit = {
-  label: STATUS_LABEL,
+  label: SET_STATUS_LABEL,
   place: 'You',
   isOffered: () => true,
-  haystack: fold(`${STATUS_LABEL} emoji away mood text status`),
+  haystack: fold(`${SET_STATUS_LABEL} emoji away mood text status`),
 };
 
 const hitsOf = (page: SettingsPage): readonly SettingsHit[] =>

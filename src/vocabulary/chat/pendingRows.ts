@@ -26,7 +26,7 @@ export interface PendingSend {
 /** The rows of each conversation; a conversation without rows has no entry. */
 export type PendingRows = ReadonlyMap<string, readonly PendingSend[]>;
 
-export type PendingStatus = 'sent' | 'failed' | 'sending';
+export type PendingRowStatus = 'sent' | 'failed' | 'sending';
 
 const PENDING_ID_PREFIX = 'pending:';
 export const WAITING_FOR_CONNECTION = 'Waiting for connection…';
@@ -58,7 +58,7 @@ export const pendingIdFor = (nonce: string): string => PENDING_ID_PREFIX + nonce
 export const pendingNonceOf = (rowId: string): string | undefined =>
   rowId.startsWith(PENDING_ID_PREFIX) ? rowId.slice(PENDING_ID_PREFIX.length) : undefined;
 
-export const pendingRowStatus = (row: Pick<PendingSend, 'sentId' | 'failed'>): PendingStatus =>
+export const pendingRowStatus = (row: Pick<PendingSend, 'sentId' | 'failed'>): PendingRowStatus =>
   row.sentId !== undefined ? 'sent' : row.failed !== undefined ? 'failed' : 'sending';
 
 export function pendingRowLabel(row: Pick<PendingSend, 'sentId' | 'failed'>): string {

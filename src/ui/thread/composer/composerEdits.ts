@@ -6,7 +6,7 @@ import { patch } from '../../../state/store';
 import { withKey, withoutKey } from '../../../vocabulary/maps';
 import type { Attachments } from '../attach/attachments';
 import type { ThreadMessage } from '../conversation';
-import { fullTextOf } from '../sheets/messageCopy';
+import { fetchFullText } from '../sheets/messageCopy';
 import type { EditsPort, Thread } from '../threadContext';
 import type { ComposerField } from './composerField';
 import {
@@ -125,7 +125,7 @@ export class ComposerEdits implements EditsPort {
 
   private async loadFullText(message: ThreadMessage): Promise<void> {
     const { id } = message;
-    const text = await fullTextOf(message, this.thread.conversation);
+    const text = await fetchFullText(message, this.thread.conversation);
     this.field.compose((now) => takeFullText(now, id, this.fullText(id, text)));
     const { edit } = this.thread.state.get();
     if (edit?.id === id && edit.failed) announce(LOAD_FAILED);

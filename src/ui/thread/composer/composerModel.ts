@@ -16,7 +16,7 @@ import type { ComposerPort, Thread } from '../threadContext';
 import { ComposerCamera } from './composerCamera';
 import { ComposerEdits } from './composerEdits';
 import { at, ComposerField } from './composerField';
-import { keepOrphan, leaveEdit, storedEdits, takeBack, unsavedEdits } from './editRules';
+import { addText, keepOrphan, leaveEdit, storedEdits, unsavedEdits } from './editRules';
 import { emojiDrawerBack } from './emojiDrawer';
 import { insertAtCaret } from './fieldText';
 import { applyMentionPick, detectMentionQuery, mentionKey } from './mentionPicks';
@@ -200,7 +200,7 @@ export class ComposerModel implements ComposerPort {
   receive = (draft: MediaDraft): HandedBack => {
     const { longText } = this.thread.conversation;
     const edits = storedEdits(draft.edits ?? [], (id) => longText?.awaitsEdit(id) ?? true);
-    this.field.compose((now) => takeBack(now, { ...draft, edits }));
+    this.field.compose((now) => addText(now, { ...draft, edits }));
     this.attachments.receive(draft);
     const { replyTarget } = draft;
     const { state, conversation } = this.thread;

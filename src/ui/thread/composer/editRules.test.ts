@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ThreadMessage } from '../conversation';
 import {
+  addText,
   beginEdit,
   type Composing,
   type EditSurroundings,
@@ -10,7 +11,6 @@ import {
   reviewEdits,
   saveEdit,
   storedEdits,
-  takeBack,
   takeFullText,
   unsavedEdits,
 } from './editRules';
@@ -134,7 +134,7 @@ test('an edit whose message is deleted can’t be saved, says so once, and leave
 test('a saved edit whose answer was missed waits at its message, unless the message has its text', () => {
   const reopen = (message: Partial<ThreadMessage>, isAwaited = false) => {
     const edits = storedEdits(unsavedEdits(saved('mine')), () => isAwaited);
-    return reviewEdits(takeBack(empty, { text: '', picked: [], edits }), around(message)).now;
+    return reviewEdits(addText(empty, { text: '', picked: [], edits }), around(message)).now;
   };
   const theirs = { editedAt: 5, body: 'theirs' };
   const reasons = [reopen({}), reopen(theirs), reopen(theirs, true)].map(({ sent }) => sent.get('2')?.reason);
@@ -164,7 +164,7 @@ test('after several edits, the draft from before the first one returns, with wha
   expect(takeFullText(second, '1', { text: 'late' })).toBe(second);
   const loaded = takeFullText(second, '2', { text: 'whole', base: 6 });
   expect(loaded).toMatchObject({ text: 'whole', edit: { loading: false, base: 6 } });
-  expect(endEdit(takeBack(loaded, { text: 'caption', picked: [] })).text).toBe('draft\ncaption');
+  expect(endEdit(addText(loaded, { text: 'caption', picked: [] })).text).toBe('draft\ncaption');
 });
 
 test('an unfinished edit waits at its message when something else begins, also after the draft was stored', () => {
@@ -174,7 +174,7 @@ test('an unfinished edit waits at its message when something else begins, also a
   expect(other).toMatchObject({ text: 'body 3', edit: { prevDraft: 'draft' } });
 
   const edits = JSON.parse(JSON.stringify(unsavedEdits(leaveEdit(other))));
-  const reopened = reviewEdits(takeBack(empty, { text: '', picked: [], edits }), around({})).now;
+  const reopened = reviewEdits(addText(empty, { text: '', picked: [], edits }), around({})).now;
   expect([reopened.text, reopened.edit]).toEqual(['', null]);
   const again = beginEdit(reopened, messageOf('2'), { text: 'body 2' });
   expect([again.text, again.sent.size]).toEqual(['half', 0]);

@@ -193,7 +193,7 @@ export const storedEdits = (
   );
 
 /** Adds a stored draft, or a text that could not be sent. During an edit, it joins the earlier draft. */
-export function takeBack(
+export function addText(
   before: Composing,
   { text, picked, edits = [] }: EditedText & Pick<ComposerDraft, 'edits'>,
 ): Composing {
@@ -303,7 +303,7 @@ export function reviewEdits(now: Composing, around: EditSurroundings): EditRevie
     }
   }
   const same = edit === now.edit && sent === now.sent;
-  const reviewed = orphans.reduce(takeBack, same ? now : { ...now, edit, sent });
+  const reviewed = orphans.reduce(addText, same ? now : { ...now, edit, sent });
   if (orphans.length > 0) says.push('A message that you edited was deleted. Your text is kept as a draft.');
 
   const refused = heard.filter((id) => sent.get(id)?.reason !== undefined);

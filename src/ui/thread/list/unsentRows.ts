@@ -1,8 +1,8 @@
 import type { SendPreviewItem } from '../../../media/send/runningSends';
 import type { Mention, ReplyRecord } from '../../../vocabulary/chat/messages';
 import {
+  type PendingRowStatus,
   type PendingSend,
-  type PendingStatus,
   pendingIdFor,
   pendingRowLabel,
   pendingRowStatus,
@@ -23,7 +23,7 @@ export interface PendingThreadRow {
   readonly replyTo?: ReplyRecord;
   readonly nonce: string;
   readonly failure?: SendFailureReason;
-  readonly status: PendingStatus;
+  readonly status: PendingRowStatus;
   readonly label: string;
   readonly retryable: boolean;
   /** The message can return to the composer with its media: the server has certainly not stored it. */

@@ -2,12 +2,12 @@ import type { ReactNode } from 'react';
 import { View, type ViewStyle } from 'react-native';
 import { createStyles } from '../../createStyles';
 import { touch } from '../../theme';
-import type { GridRow as Row } from './albumGrid';
+import type { TileRow } from './albumGrid';
 
 export const GRID_GAP = 3;
 
 interface GridRowProps<Item> {
-  readonly row: Row<Item>;
+  readonly row: TileRow<Item>;
   /** Draws a tile. `place` is its share of the row. */
   readonly children: (item: Item, place: ViewStyle) => ReactNode;
 }

@@ -10,10 +10,10 @@ import { MessageMarkdown } from '../body/MessageMarkdown';
 import type { ThreadMessage } from '../conversation';
 import type { PendingThreadRow } from '../list/unsentRows';
 import { MediaAlbum } from '../media/MediaAlbum';
-import { type MessageContent as Content, JUMBO_EMOJI_SIZES, shownBody } from './messageRowRules';
+import { JUMBO_EMOJI_SIZES, type ShownContent, shownBody } from './messageRowRules';
 
 interface MessageContentProps {
-  readonly content: Content;
+  readonly content: ShownContent;
   readonly message: ThreadMessage;
   readonly upload: PendingThreadRow['upload'];
   readonly selfUserId: string;

@@ -46,7 +46,7 @@ export interface OpenMessageProps extends MessageRowProps {
   readonly selecting: boolean;
 }
 
-export type MessageContent =
+export type ShownContent =
   | { readonly kind: 'unopened'; readonly tone: 'red' | 'muted' }
   | { readonly kind: 'dice'; readonly dice: NonNullable<ThreadMessage['dice']> }
   | { readonly kind: 'media' | 'emoji' | 'text' }
@@ -56,7 +56,7 @@ export const isCall = (message: ThreadMessage): boolean => message.kind === 'cal
 
 const hasAttachments = (message: ThreadMessage): boolean => (message.attachments?.length ?? 0) > 0;
 
-export function contentOf(message: ThreadMessage): MessageContent {
+export function contentOf(message: ThreadMessage): ShownContent {
   const { sealed, dice, body, replyTo } = message;
   if (sealed?.unopened) return { kind: 'unopened', tone: sealed.unopened };
   if (dice && isRenderableDice(dice)) return { kind: 'dice', dice };
@@ -70,7 +70,7 @@ export function contentOf(message: ThreadMessage): MessageContent {
 export const isBare = (
   row: MessageItemRow['kind'],
   message: ThreadMessage,
-  { kind }: MessageContent,
+  { kind }: ShownContent,
 ): boolean =>
   row !== 'private' &&
   (kind === 'dice' || kind === 'emoji' || kind === 'emojis') &&

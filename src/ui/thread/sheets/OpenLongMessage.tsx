@@ -1,7 +1,7 @@
 import { patch } from '../../../state/store';
 import { useThread, useThreadState } from '../threadContext';
 import { LongMessageSheet } from './LongMessageSheet';
-import { copyNotice, fullTextOf } from './messageCopy';
+import { copyNotice, fetchFullText } from './messageCopy';
 
 /** The long message that the person is reading. */
 export function OpenLongMessage() {
@@ -11,7 +11,7 @@ export function OpenLongMessage() {
     target && (
       <LongMessageSheet
         target={target}
-        fetchFull={(id, editedAt) => fullTextOf({ id, editedAt }, conversation)}
+        fetchFull={(id, editedAt) => fetchFullText({ id, editedAt }, conversation)}
         selfId={conversation.selfUserId}
         onClose={() => patch(state, { longTarget: null })}
         onCopied={copyNotice}

@@ -36,7 +36,7 @@ async function copy(text: string, done: string, options?: CopyNoticeOptions): Pr
 type LongTextSource = Pick<Conversation, 'longText' | 'ref'>;
 
 /** Loads the whole text of a message of which only the start has been loaded. Null if that fails. */
-export async function fullTextOf(
+export async function fetchFullText(
   { id, editedAt }: Pick<ThreadMessage, 'id' | 'editedAt'>,
   { longText, ref }: LongTextSource,
 ): Promise<string | null> {
@@ -48,7 +48,7 @@ export async function wholeText(message: ThreadMessage, source: LongTextSource):
   const { id, editedAt, body, fullLen } = message;
   if (fullLen === undefined) return body;
   if (source.longText?.fullText(id, editedAt) == null) toast(LONG_LOADING_LABEL);
-  return fullTextOf(message, source);
+  return fetchFullText(message, source);
 }
 
 export async function copyMessage(message: ThreadMessage, source: LongTextSource): Promise<void> {
@@ -81,7 +81,8 @@ export async function copyMessages(
   for (const message of chosen) {
     const { id, ts, body, mentions = [], attachments, forwardedFrom, dice, fromUserId } = message;
     const isHidden = conversation.people.blockedIds.has(fromUserId) && !revealed.has(id);
-    const full = message.fullLen === undefined || isHidden ? body : await fullTextOf(message, conversation);
+    const full =
+      message.fullLen === undefined || isHidden ? body : await fetchFullText(message, conversation);
     if (full === null) cut++;
     copied.push({
       authorName: copiedAuthor(message, conversation),

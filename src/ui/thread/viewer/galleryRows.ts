@@ -1,9 +1,9 @@
 import type { GalleryEntry, GallerySection } from '../../../vocabulary/files/media';
-import { type GridRow, squareRows } from '../media/albumGrid';
+import { squareRows, type TileRow } from '../media/albumGrid';
 
 export type GalleryRow =
   | { readonly kind: 'month'; readonly key: string; readonly label: string }
-  | { readonly kind: 'pictures'; readonly key: string; readonly row: GridRow<GalleryCell> };
+  | { readonly kind: 'pictures'; readonly key: string; readonly row: TileRow<GalleryCell> };
 
 /** `index` is the position among all pictures. */
 interface GalleryCell {

@@ -3,7 +3,7 @@ import { View } from 'react-native';
 import type { MobileGateway } from '../../../phone/mobileGateway';
 import { blockEnd, dayBlockMinutes } from '../../../time/hours/dayBlocks';
 import { formatMinutes, minutesToHhmm } from '../../../time/hours/durations';
-import type { HoursEditor as Editor, HoursEditorState } from '../../../time/hours/hoursEditor';
+import type { HoursEditorModel, HoursEditorState } from '../../../time/hours/hoursEditor';
 import { hoursEditHint, restWarningText } from '../../../time/hours/hoursEditorRules';
 import { describeDayRules } from '../../../time/hours/workingRuleTexts';
 import type { DayEdit } from '../../../time/records';
@@ -29,7 +29,7 @@ const START = 'start';
 
 interface FormProps {
   readonly shown: HoursEditorState;
-  readonly editor: Editor;
+  readonly editor: HoursEditorModel;
 }
 
 interface HoursEditorProps extends FormProps {

@@ -1,6 +1,6 @@
 import { View } from 'react-native';
 import { formatDayBlocks, formatMinutes } from '../../../time/hours/durations';
-import type { HoursEditor, HoursEditorState } from '../../../time/hours/hoursEditor';
+import type { HoursEditorModel, HoursEditorState } from '../../../time/hours/hoursEditor';
 import { SHORTER_STEPS } from '../../../time/hours/hoursEditorRules';
 import { ActionButton } from '../../controls/ActionButton';
 import { Choice, ChoiceGroup } from '../../controls/Choice';
@@ -12,7 +12,7 @@ import { FocusHeading } from './FocusHeading';
 
 interface ShorterDayProps {
   readonly shown: HoursEditorState;
-  readonly editor: HoursEditor;
+  readonly editor: HoursEditorModel;
   readonly onDone: (day: string) => void;
 }
 

@@ -7,7 +7,7 @@ import { useStore } from '../../../state/hooks/useStore';
 import { createStore } from '../../../state/store';
 import {
   createHoursEditor,
-  type HoursEditor as Editor,
+  type HoursEditorModel,
   type HoursEditorState,
 } from '../../../time/hours/hoursEditor';
 import { hoursSubmitLabel, SHORTER_DAY_HINT } from '../../../time/hours/hoursEditorRules';
@@ -54,7 +54,7 @@ export function AskLeaveSheet({ gateway, community, selfId, myTime, onClose }: A
   const t = useStore(myTime);
   const close = closeWithKeyboard(onClose);
   const [kind, setKind] = useState<Kind>('leave');
-  const [editor, setEditor] = useState<Editor | null>(null);
+  const [editor, setEditor] = useState<HoursEditorModel | null>(null);
   useEffect(() => editor?.open(), [editor]);
   const hours = useStore<HoursEditorState | null>(editor ?? NO_HOURS);
   /** Unlike a request, a change without approval shows up nowhere on the page. */

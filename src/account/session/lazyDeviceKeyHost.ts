@@ -1,16 +1,11 @@
 // This device's key pair for media. The cryptography is loaded when first needed, after signing in.
 
-import type { DeviceKeyHost } from '../../media/types';
 import { whenIdle } from '../../platform/idle';
 import type { SecureStore } from '../../platform/storage/secureStore';
 import { createStoreCell } from '../../state/storeCell';
 import type { ClearableDeviceKeyHost } from './deviceKeyHost';
 
-export interface DeviceKeys extends DeviceKeyHost {
-  clear(): Promise<void>;
-}
-
-export function createDeviceKeys(secureStore: SecureStore): DeviceKeys {
+export function createLazyDeviceKeyHost(secureStore: SecureStore): ClearableDeviceKeyHost {
   const cell = createStoreCell(secureStore, 'rozerivu.deviceKey');
   let host: Promise<ClearableDeviceKeyHost> | null = null;
 
