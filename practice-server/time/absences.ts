@@ -1,6 +1,12 @@
-import { type DaySpan, spansMeet } from '../../src/time/leave/absences';
+import { spansMeet } from '../../src/time/leave/absences';
 import type { LeaveRequest, SickReport, TeamAbsence } from '../../src/time/records';
-import { type CalendarDay, compareDays, laterDay, shiftDay } from '../../src/vocabulary/dates/calendar';
+import {
+  type CalendarDay,
+  compareDays,
+  type DaySpan,
+  laterDay,
+  shiftDay,
+} from '../../src/vocabulary/dates/calendar';
 import { zonedWallClockToTs } from '../../src/vocabulary/dates/zones';
 import { MAX_TEAM_ABSENCE_RANGE_DAYS } from '../../src/vocabulary/limits';
 import { tellMembers } from '../communities/communityFrames';

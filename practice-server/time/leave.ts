@@ -5,7 +5,7 @@ import {
 } from '../../src/time/approvals/requestStates';
 import { type TimeAbility, timeAbility } from '../../src/time/approvals/timeAbility';
 import { TIME_REFUSALS } from '../../src/time/approvals/timeRefusals';
-import { type DaySpan, spansMeet } from '../../src/time/leave/absences';
+import { spansMeet } from '../../src/time/leave/absences';
 import {
   isLeaveYear,
   leaveCollides,
@@ -16,7 +16,7 @@ import {
 import { preferredPot } from '../../src/time/leave/leavePots';
 import type { LeaveSpan } from '../../src/time/records';
 import { hasPerm, PERM } from '../../src/vocabulary/community/permissions';
-import { isCalendarDay } from '../../src/vocabulary/dates/calendar';
+import { type DaySpan, isCalendarDay } from '../../src/vocabulary/dates/calendar';
 import { given } from '../../src/vocabulary/given';
 import { MAX_LEAVE_REQUEST_DAYS, MAX_SCHEDULE_NOTE_LEN } from '../../src/vocabulary/limits';
 import { NOT_ALLOWED } from '../communities/communityFrames';

@@ -1,6 +1,6 @@
 // The records of a company's working time as the server sends them. Minutes are whole minutes, and
 // minutes of a day count from local midnight.
-import type { CalendarDay } from '../vocabulary/dates/calendar';
+import type { CalendarDay, DaySpan } from '../vocabulary/dates/calendar';
 import type { DeviationRange } from '../vocabulary/dates/deviationRanges';
 
 // --- Working hours
@@ -257,22 +257,18 @@ export interface LeavePayroll {
 
 // --- Absence and sickness
 
-export interface TeamAbsence {
-  readonly fromDay: CalendarDay;
-  readonly toDay: CalendarDay;
+export interface TeamAbsence extends DaySpan {
   /** Absent for whole days. */
   readonly startTs?: number;
   readonly endTs?: number;
 }
 
-type Days = Pick<TeamAbsence, 'fromDay' | 'toDay'>;
-
 /** Who is away, as far as it was asked. */
 export interface TeamAbsences {
   /** The days for which everybody's absences are held. */
-  readonly days: readonly Days[];
+  readonly days: readonly DaySpan[];
   /** Those of them that were read on the current connection. The absences on the others may have changed. */
-  readonly fresh: readonly Days[];
+  readonly fresh: readonly DaySpan[];
   readonly byUser: ReadonlyMap<string, readonly TeamAbsence[]>;
 }
 

@@ -1,7 +1,7 @@
 // Changes wait only briefly for a connection (`soon`): the person watches for the answer and reads if none comes. Sent
 // days later, the same press might decide about something else.
 import { later, now, type Open, soon } from '../gateway/line/sentFrames';
-import type { CalendarDay } from '../vocabulary/dates/calendar';
+import type { CalendarDay, DaySpan } from '../vocabulary/dates/calendar';
 import type { DayEdit, LeavePot, LeaveSpan } from './records';
 
 interface OfCompany {
@@ -18,10 +18,6 @@ interface OfReport extends OfCompany {
 }
 interface OfYear extends OfCompany {
   readonly leaveYear: string;
-}
-interface Days {
-  readonly fromDay: CalendarDay;
-  readonly toDay: CalendarDay;
 }
 interface Noted {
   readonly note: string | undefined;
@@ -44,7 +40,7 @@ const hoursSends = {
   'schedule-deviation-set': soon<
     OfMember & { readonly changes: readonly DayEdit[]; readonly nonce: string | undefined }
   >(),
-  'schedule-deviation-list-req': later<OfMember & Days>(),
+  'schedule-deviation-list-req': later<OfMember & DaySpan>(),
   'schedule-corrections-req': later<OfMember>(),
   'schedule-change-request': soon<OfCompany & Noted & { readonly changes: readonly DayEdit[] }>(),
   'schedule-change-decide': soon<Decision>(),
@@ -73,7 +69,7 @@ const leaveSends = {
   'leave-member-approved-req': later<OfMember>(),
   'leave-request': soon<
     OfCompany &
-      Days &
+      DaySpan &
       Noted & {
         readonly typeId: string;
         readonly pot: LeavePot | undefined;
@@ -87,7 +83,7 @@ const leaveSends = {
   'leave-carry-policy-set': soon<Open<OfCompany>>(),
   'leave-payout-add': soon<OfMember & OfYear & { readonly minutes: number; readonly payoutId: string }>(),
   'leave-payout-delete': soon<OfCompany & { readonly payoutId: string }>(),
-  'team-absences-req': later<OfCompany & Days>(),
+  'team-absences-req': later<OfCompany & DaySpan>(),
 };
 
 const sicknessSends = {
@@ -126,7 +122,7 @@ interface Confirmed extends OfCompany {
 }
 
 export const workPlaceSends = {
-  'work-locations-req': later<OfCompany & Days>(),
+  'work-locations-req': later<OfCompany & DaySpan>(),
   'work-offices-req': later<OfCompany>(),
   'work-patterns-req': later<OfCompany>(),
   'work-location-set': soon<Open<Confirmed>>(),

@@ -5,13 +5,13 @@ import type { ReadBy } from '../gateway/readers';
 import type { Handlers } from '../gateway/synchroniser';
 import type { Clock } from '../platform/clock';
 import { createStore, patch } from '../state/store';
-import { compareDays, DAY_MS } from '../vocabulary/dates/calendar';
+import { compareDays, DAY_MS, type DaySpan } from '../vocabulary/dates/calendar';
 import { foldRecentCorrections, mergeDeviationRanges } from '../vocabulary/dates/deviationRanges';
 import { given } from '../vocabulary/given';
 import { MAX_RECENT_CORRECTIONS_LISTED, RECENT_CORRECTIONS_DAYS } from '../vocabulary/limits';
 import { pruneWhere, withKey, withoutKey } from '../vocabulary/maps';
 import type { timeFrames } from './frames';
-import { type DaySpan, spansMeet } from './leave/absences';
+import { spansMeet } from './leave/absences';
 import { mergeDayRanges } from './places/heldDays';
 import type {
   HolidayCalendars,

@@ -1,12 +1,13 @@
 import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render, renderHook } from 'vitest-browser-react';
+import type { PendingResetCheck } from '../../secretchat/sync/resets';
 import { SecretResetBanner, useSignedOutResetCheck } from './secretResetCheck';
-import type { SecretResetAnswer, SecretResets } from './secretResets';
+import type { SecretResets } from './secretResets';
 
 test('pending resets are looked up for every account, even if a check fails', async () => {
   const landsAt = Date.now() + 3_600_000;
-  const answers: Record<string, () => SecretResetAnswer> = {
+  const answers: Record<string, () => PendingResetCheck> = {
     damaged: () => {
       throw new Error('vault');
     },

@@ -1,5 +1,6 @@
 // A pending reset of an account's secret chats can be stopped on a device that has used them, even while nobody is
 // signed in.
+import type { PendingResetCheck } from '../../secretchat/sync/resets';
 
 /** Somebody asked the server to start this account's secret chats afresh. */
 export interface PendingSecretReset {
@@ -9,15 +10,10 @@ export interface PendingSecretReset {
   readonly landsAt: number;
 }
 
-export type SecretResetAnswer =
-  | { readonly kind: 'pending'; readonly resetId: string; readonly landsAt: number }
-  /** "unsignable": this device no longer holds the account's identity. */
-  | { readonly kind: 'none' | 'unknown' | 'unsignable' };
-
 /** The accounts with secret chats on this device, and requests about their resets to one server. */
 export interface SecretResets {
   accounts(): Promise<readonly string[]>;
-  check(userId: string): Promise<SecretResetAnswer>;
+  check(userId: string): Promise<PendingResetCheck>;
   /** Whether the server accepted the veto. */
   veto(reset: PendingSecretReset): Promise<boolean>;
 }

@@ -75,6 +75,7 @@ export async function vetoReset(
 
 export type PendingResetCheck =
   | { readonly kind: 'pending'; readonly resetId: string; readonly landsAt: number }
+  /** "unsignable": this device no longer holds the account's identity. */
   | { readonly kind: 'none' | 'unknown' | 'unsignable' };
 
 /**

@@ -8,12 +8,13 @@ import {
   signMessage as makeSignature,
   openMessageKey as openDeviceWrap,
 } from '../../e2e/message/messageKeys';
+import type { WrapRequest } from '../../e2e/message/openMessage';
 import { everHkIds, pinUsable } from '../../e2e/roster/pin';
 import type { RosterPin } from '../../e2e/roster/rosterTypes';
 import { pinFor } from './contactPins';
 import type { VaultCore } from './core';
 import { awaitingListed, certified, disowned, keysOf, oldKeychains, type SecretVaultRecord } from './record';
-import type { HkContext, MessageContext, MessageKeyRequest } from './types';
+import type { HkContext, MessageContext } from './types';
 
 export async function messageContext(
   core: VaultCore,
@@ -81,7 +82,7 @@ function asText(key: Uint8Array | null): string | null {
 export async function openMessageKey(
   core: VaultCore,
   userId: string,
-  { wrap, fromUserId, uuid, editSeq }: MessageKeyRequest,
+  { wrap, fromUserId, uuid, editSeq }: WrapRequest,
 ): Promise<string | null> {
   const record = await core.load(userId);
   if (!record) return null;
@@ -103,7 +104,7 @@ export async function hkContext(core: VaultCore, userId: string): Promise<HkCont
 export async function openMessageHkKey(
   core: VaultCore,
   userId: string,
-  { hkId, wrap, fromUserId, uuid, editSeq }: MessageKeyRequest & { readonly hkId: string },
+  { hkId, wrap, fromUserId, uuid, editSeq }: WrapRequest & { readonly hkId: string },
 ): Promise<string | null> {
   const record = await core.load(userId);
   if (!certified(record)) return null;

@@ -249,13 +249,6 @@ export interface ForwardingWord {
   readonly allow: boolean;
 }
 
-export interface MessageKeyRequest {
-  readonly wrap: string;
-  readonly fromUserId: string;
-  readonly uuid: string;
-  readonly editSeq: number;
-}
-
 export type KeychainStep = { readonly begin: true } | { readonly answer: unknown };
 
 export interface KeychainOutcome extends Omit<KeychainResult, 'keychain'> {

@@ -1,11 +1,11 @@
 // What an approver reads about a request before deciding: its days, its cost, and who else is away.
 import type { Roster } from '../../gateway/community/rosters';
-import type { CalendarDay } from '../../vocabulary/dates/calendar';
+import type { CalendarDay, DaySpan } from '../../vocabulary/dates/calendar';
 import { plural } from '../../vocabulary/plural';
 import type { DayBlocks } from '../hours/dayBlocks';
 import { formatDayBlocks, formatMinutes, signedMinutes } from '../hours/durations';
 import { changeSummary } from '../hours/scheduleChange';
-import { type DaySpan, departmentCoverage, type OutEntry, spansMeet } from '../leave/absences';
+import { departmentCoverage, type OutEntry, spansMeet } from '../leave/absences';
 import { costlyDays, formatLeaveSpan, leaveRequestSize, leaveTakenBlocks } from '../leave/leaveDays';
 import type { DayChange, HoursRequest, LeaveRequest } from '../records';
 

@@ -1,10 +1,9 @@
 // What a user may do with a member's leave and hours now. This table decides which buttons a screen has, and which are
 // disabled with a reason.
 import { hasPerm, PERM, type PermMask } from '../../vocabulary/community/permissions';
-import type { CalendarDay } from '../../vocabulary/dates/calendar';
+import type { CalendarDay, DaySpan } from '../../vocabulary/dates/calendar';
 import { MAX_LEAVE_REQUEST_DAYS, MAX_PENDING_LEAVE_REQUESTS_PER_MEMBER } from '../../vocabulary/limits';
 import type { DayBlocks } from '../hours/dayBlocks';
-import type { DaySpan } from '../leave/absences';
 import {
   isLeaveSpan,
   type LeaveWindow,

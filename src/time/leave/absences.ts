@@ -3,6 +3,7 @@
 import {
   type CalendarDay,
   compareDays,
+  type DaySpan,
   daysBetween,
   earlierDay,
   isCalendarDay,
@@ -12,11 +13,6 @@ import {
 import { calendarDayLabel, calendarDayShortLabel } from '../../vocabulary/dates/timeLabels';
 import { MAX_LEAVE_REQUEST_DAYS } from '../../vocabulary/limits';
 import type { TeamAbsence } from '../records';
-
-export interface DaySpan {
-  readonly fromDay: CalendarDay;
-  readonly toDay: CalendarDay;
-}
 
 /** One colleague's absence. */
 export interface OutEntry extends TeamAbsence {

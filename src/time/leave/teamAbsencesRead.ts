@@ -3,7 +3,13 @@ import type { Clock } from '../../platform/clock';
 import { createStore } from '../../state/store';
 import type { Community } from '../../vocabulary/community/communities';
 import { isCompanyCommunity } from '../../vocabulary/community/communityKinds';
-import { type CalendarDay, dayKey, earlierDay, shiftDay } from '../../vocabulary/dates/calendar';
+import {
+  type CalendarDay,
+  type DaySpan,
+  dayKey,
+  earlierDay,
+  shiftDay,
+} from '../../vocabulary/dates/calendar';
 import { MAX_TEAM_ABSENCE_RANGE_DAYS, SCHEDULE_HORIZON_DEFAULT_DAYS } from '../../vocabulary/limits';
 import { createAskCycle, needsOf } from '../askCycle';
 import { scheduleZone, workClock } from '../hours/schedules';
@@ -13,7 +19,7 @@ import type { TeamAbsences } from '../records';
 import { createScreenModel, type ScreenModel } from '../screenModel';
 import { createSteadyRoster } from '../steadyRoster';
 import type { TimeGateway } from '../timeGateway';
-import { type DaySpan, type OutEntry, teamAbsenceWindow } from './absences';
+import { type OutEntry, teamAbsenceWindow } from './absences';
 
 export type ReadState = 'off' | 'loading' | 'ready' | 'failed';
 

@@ -8,12 +8,12 @@ import {
   type CalendarDay,
   calendarDayFromDayNumber,
   DAY_MS,
+  type DaySpan,
   earlierDay,
   shiftDay,
 } from '../../vocabulary/dates/calendar';
 import { MAX_WORK_LOCATION_SET_DAYS, SCHEDULE_HORIZON_DEFAULT_DAYS } from '../../vocabulary/limits';
 import { createInFlight, type PressGateway, type PressType } from '../inFlight';
-import type { DaySpan } from '../leave/absences';
 import { workLocationWindow } from './workDays';
 import type { WorkLocationApi } from './workLocationSync';
 

@@ -1,6 +1,5 @@
 // The days that are loaded, as a sorted list of ranges with gaps between them.
-import { compareDays, laterDay, shiftDay } from '../../vocabulary/dates/calendar';
-import type { DaySpan } from '../leave/absences';
+import { compareDays, type DaySpan, laterDay, shiftDay } from '../../vocabulary/dates/calendar';
 import { clampDays } from './workDays';
 
 export function mergeDayRanges(ranges: readonly DaySpan[]): DaySpan[] {

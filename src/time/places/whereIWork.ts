@@ -3,10 +3,9 @@ import type { Clock } from '../../platform/clock';
 import { randomUuid } from '../../platform/crypto/random';
 import { createStore, type Readable } from '../../state/store';
 import type { Community } from '../../vocabulary/community/communities';
-import { type CalendarDay, earlierDay, shiftDay } from '../../vocabulary/dates/calendar';
+import { type CalendarDay, type DaySpan, earlierDay, shiftDay } from '../../vocabulary/dates/calendar';
 import { MAX_WORK_LOCATION_RANGE_DAYS } from '../../vocabulary/limits';
 import { createInFlight, type Flight } from '../inFlight';
-import type { DaySpan } from '../leave/absences';
 import { createScreenModel, type ScreenModel } from '../screenModel';
 import type { TimeGateway } from '../timeGateway';
 import {

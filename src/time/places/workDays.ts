@@ -3,6 +3,7 @@ import {
   type CalendarDay,
   calendarDayFromDayNumber,
   compareDays,
+  type DaySpan,
   dayNumberFromCalendarDay,
   daysBetween,
   earlierDay,
@@ -12,7 +13,6 @@ import {
   weekStartDayNumber,
 } from '../../vocabulary/dates/calendar';
 import { WORK_LOCATION_PAST_DAYS } from '../../vocabulary/limits';
-import type { DaySpan } from '../leave/absences';
 
 export type WorkLocation =
   | { readonly kind: 'home' }

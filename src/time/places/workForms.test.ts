@@ -1,9 +1,9 @@
 import { beforeEach, expect, test } from 'vitest';
 import { createFakeClock } from '../../platform/doubles/clock';
 import type { Community } from '../../vocabulary/community/communities';
+import type { DaySpan } from '../../vocabulary/dates/calendar';
 import { company, createTimeDesk, member, type TimeDesk } from '../doubles/timeDesk';
 import { NO_ANSWER } from '../inFlight';
-import type { DaySpan } from '../leave/absences';
 import { createUsualWeekForm } from './usualWeekForm';
 import { WORK_PATTERN_UNCHANGED } from './usualWeekRules';
 import { createWhereIWork } from './whereIWork';

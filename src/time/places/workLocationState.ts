@@ -1,9 +1,10 @@
 // The loaded work locations of each company's members.
+
 import type { ReadBy } from '../../gateway/readers';
 import type { Handlers } from '../../gateway/synchroniser';
 import { createStore, patch } from '../../state/store';
+import type { DaySpan } from '../../vocabulary/dates/calendar';
 import { pruneWhere, withKey, withoutKey } from '../../vocabulary/maps';
-import type { DaySpan } from '../leave/absences';
 import { mergeDayRanges } from './heldDays';
 import { normalizeWorkPattern, type UsualWeek } from './usualWeek';
 import {

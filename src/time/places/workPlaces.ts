@@ -1,9 +1,14 @@
 // Names and local times of workplaces, and which marks are valid.
 import { isCompanyCommunity } from '../../vocabulary/community/communityKinds';
-import { type CalendarDay, isCalendarDay, pad2, shiftDay } from '../../vocabulary/dates/calendar';
+import {
+  type CalendarDay,
+  type DaySpan,
+  isCalendarDay,
+  pad2,
+  shiftDay,
+} from '../../vocabulary/dates/calendar';
 import { isValidTimeZone, zonedDateParts } from '../../vocabulary/dates/zones';
 import { MAX_WORK_LOCATION_SET_DAYS, MAX_WORK_PLACE_LEN } from '../../vocabulary/limits';
-import type { DaySpan } from '../leave/absences';
 import type { WorkLocation, WorkLocationPart, WorkOffice } from './workDays';
 
 export const WORK_LOCATION_GLYPH: Readonly<Record<WorkLocation['kind'], string>> = {

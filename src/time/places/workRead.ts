@@ -4,10 +4,16 @@ import type { Clock } from '../../platform/clock';
 import { derived } from '../../state/live';
 import { createStore } from '../../state/store';
 import type { Community } from '../../vocabulary/community/communities';
-import { type CalendarDay, dayKey, daysBetween, earlierDay, shiftDay } from '../../vocabulary/dates/calendar';
+import {
+  type CalendarDay,
+  type DaySpan,
+  dayKey,
+  daysBetween,
+  earlierDay,
+  shiftDay,
+} from '../../vocabulary/dates/calendar';
 import { MAX_WORK_LOCATION_RANGE_DAYS, SCHEDULE_HORIZON_DEFAULT_DAYS } from '../../vocabulary/limits';
 import { createAskCycle, needsOf } from '../askCycle';
-import type { DaySpan } from '../leave/absences';
 import type { ReadState } from '../leave/teamAbsencesRead';
 import { createScreenModel, type ScreenModel } from '../screenModel';
 import { createSteadyRoster } from '../steadyRoster';

@@ -3,9 +3,7 @@
 import type { Community } from '../community/communities';
 import { pruneWhere, withKey, withoutKey } from '../maps';
 import type { ChatMessage, Mention } from './messages';
-
-/** Unread messages or mentions per conversation; a missing one is 0. */
-export type CountMap = ReadonlyMap<string, number>;
+import type { Counts } from './unread';
 
 export interface EditFrame {
   readonly messageId: string;
@@ -16,7 +14,7 @@ export interface EditFrame {
   readonly mentionsAdded?: readonly Mention[];
 }
 
-export function clampMentionUnread(unread: CountMap, mentions: CountMap): CountMap {
+export function clampMentionUnread(unread: Counts, mentions: Counts): Counts {
   const cap = (count: number, key: string) => Math.min(count, unread.get(key) ?? 0);
   const entries = [...mentions];
   if (entries.every(([key, count]) => cap(count, key) === count)) return mentions;
@@ -41,13 +39,13 @@ export const editPingsMe = (
   myId: string | undefined,
 ): boolean => !!myId && authorId !== myId && names(edit.mentionsAdded, myId);
 
-function withMentionCount(counts: CountMap, key: string, count: number): CountMap {
+function withMentionCount(counts: Counts, key: string, count: number): Counts {
   if ((counts.get(key) ?? 0) === count) return counts;
   return count > 0 ? withKey(counts, key, count) : withoutKey(counts, key);
 }
 
 /** Applies a count from the server only when it is lower than ours. */
-export const lowerCount = (counts: CountMap, key: string, count: number | undefined): CountMap =>
+export const lowerCount = (counts: Counts, key: string, count: number | undefined): Counts =>
   count === undefined || count >= (counts.get(key) ?? 0) ? counts : withMentionCount(counts, key, count);
 
 /** The unread counts that remain after another of my devices has read the conversation. */

@@ -3,7 +3,7 @@ export interface UnreadTotals {
   readonly mentions: number;
 }
 
-/** By conversation. */
+/** Unread messages or mentions per conversation; a missing one is 0. */
 export type Counts = ReadonlyMap<string, number>;
 
 export const sumOf = (ids: readonly string[], counts: Counts): number =>

@@ -1,6 +1,7 @@
 // Calls that belong to a community event, and the days of events that last whole days.
 import {
   type CalendarDay,
+  type DaySpan,
   dayNumberFromCalendarDay,
   daySpanKeys,
   isCalendarDay,
@@ -105,15 +106,10 @@ export function eventJoinFailureMessage(reason: EventJoinFailure | (string & {})
   }
 }
 
-interface DayRange {
-  readonly fromDay: CalendarDay;
-  readonly toDay: CalendarDay;
-}
-
-const allDayRange = ({ allDay, startDay, endDay }: EventTimes): DayRange | undefined =>
+const allDayRange = ({ allDay, startDay, endDay }: EventTimes): DaySpan | undefined =>
   allDay && startDay && endDay ? { fromDay: startDay, toDay: endDay } : undefined;
 
-export function eventDayRange(event: EventTimes): DayRange {
+export function eventDayRange(event: EventTimes): DaySpan {
   const range = allDayRange(event);
   if (range) return range;
   const days = daySpanKeys(event.startsAt, event.endsAt);

@@ -9,6 +9,11 @@ export type CompactDayKey = string;
 export type DayNumber = number;
 /** A set of weekdays: bit 0 is Sunday, bit 6 Saturday. */
 export type WeekdayMask = number;
+/** Both days included. */
+export interface DaySpan {
+  readonly fromDay: CalendarDay;
+  readonly toDay: CalendarDay;
+}
 /** A wall clock as YYYY-MM-DDTHH:MM. */
 export type DateTimeValue = string;
 

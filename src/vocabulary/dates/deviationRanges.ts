@@ -1,5 +1,5 @@
 // The ranges of days for which a member's deviations from the schedule have been fetched.
-import { type CalendarDay, compareDays, dayNumberFromCalendarDay } from './calendar';
+import { type CalendarDay, compareDays, type DaySpan, dayNumberFromCalendarDay } from './calendar';
 
 interface OfDay {
   readonly dayKey: CalendarDay;
@@ -10,24 +10,20 @@ export interface CorrectionKey extends OfDay {
   readonly correctedBy: string;
 }
 
-export interface DeviationRange<D extends OfDay = OfDay, C extends CorrectionKey = CorrectionKey> {
-  readonly fromDay: CalendarDay;
-  /** Inclusive. */
-  readonly toDay: CalendarDay;
+export interface DeviationRange<D extends OfDay = OfDay, C extends CorrectionKey = CorrectionKey>
+  extends DaySpan {
   readonly deviations: readonly D[];
   readonly corrections: readonly C[];
 }
 
 const MAX_DEVIATION_RANGES = 8;
 
-type Days = Pick<DeviationRange, 'fromDay' | 'toDay'>;
-
-const first = (range: Days) => dayNumberFromCalendarDay(range.fromDay);
-const last = (range: Days) => dayNumberFromCalendarDay(range.toDay);
-const span = (range: Days) => last(range) - first(range);
+const first = (range: DaySpan) => dayNumberFromCalendarDay(range.fromDay);
+const last = (range: DaySpan) => dayNumberFromCalendarDay(range.toDay);
+const span = (range: DaySpan) => last(range) - first(range);
 /** Overlapping, or meeting end to end. */
-const touch = (a: Days, b: Days) => first(b) <= last(a) + 1 && last(b) >= first(a) - 1;
-const holds = (range: Days, day: CalendarDay) => range.fromDay <= day && day <= range.toDay;
+const touch = (a: DaySpan, b: DaySpan) => first(b) <= last(a) + 1 && last(b) >= first(a) - 1;
+const holds = (range: DaySpan, day: CalendarDay) => range.fromDay <= day && day <= range.toDay;
 
 /** Within the days of the newer range only its own records count: older ones that it lacks were deleted. */
 function mergeDeviationRange<D extends OfDay, C extends CorrectionKey>(
@@ -66,7 +62,7 @@ export function mergeDeviationRanges<D extends OfDay, C extends CorrectionKey>(
   return [...kept, grown];
 }
 
-export function rangeContaining<R extends Days>(
+export function rangeContaining<R extends DaySpan>(
   ranges: readonly R[] | null | undefined,
   day: CalendarDay,
 ): R | undefined {
