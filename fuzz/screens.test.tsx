@@ -10,7 +10,7 @@ import {
   type Step,
   selectTab,
   setSearch,
-} from '../src/phone/navigation/whereabouts';
+} from '../src/phone/navigation/navigationState';
 import { systemClock } from '../src/platform/clock';
 import { pick, seededDice } from '../src/platform/doubles/dice';
 import { log } from '../src/platform/log';

@@ -21,7 +21,7 @@ async function losses({
   gateway,
   media: { store, sends },
   holdsDrafts,
-  holdsUnheard,
+  holdsPendingChanges,
 }: Phone): Promise<string[]> {
   const lost: string[] = [];
   const unsent = countUnsent(gateway);
@@ -35,7 +35,7 @@ async function losses({
       `${plural(unrevoked, 'AI token')} you revoked will keep working, as the server hasn’t heard of it yet.`,
     );
   }
-  if ((await holdsUnheard()) || holdsSecretChange(gateway)) {
+  if ((await holdsPendingChanges()) || holdsSecretChange(gateway)) {
     lost.push('What you did without a connection hasn’t reached the server and will be lost.');
   }
   if (sends.isBusy()) lost.push('What is still being uploaded won’t be sent.');

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { type Locator, page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { startTestPhone, type TestFrame } from '../phone/doubles/phone';
-import { openThread, type Step, selectTab } from '../phone/navigation/whereabouts';
+import { openThread, type Step, selectTab } from '../phone/navigation/navigationState';
 import { systemClock } from '../platform/clock';
 import { lazyCode } from '../state/lazyCode';
 import { takeDrawings } from '../ui/doubles/drawings';

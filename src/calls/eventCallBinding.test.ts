@@ -1,6 +1,6 @@
 import { beforeEach, expect, type Mock, test, vi } from 'vitest';
 import { createEventSync, type EventSync } from '../gateway/community/eventSync';
-import { createUnheard } from '../gateway/unheard';
+import { createPendingChanges } from '../gateway/pendingChanges';
 
 import { createFakeClock, type FakeClock } from '../platform/doubles/clock';
 import type { CommunityEvent } from '../vocabulary/community/communities';
@@ -25,7 +25,7 @@ beforeEach(() => {
   events = createEventSync({
     clock,
     selfIdRef: { current: 'me' },
-    unheard: createUnheard(),
+    pendingChanges: createPendingChanges(),
     send: () => true,
     awaitLive: async () => false,
   });

@@ -4,7 +4,7 @@ import type { SendFailureReason } from '../vocabulary/chat/sendFailures';
 import type { SelfUser } from '../vocabulary/people/people';
 import type { ServerFeatures } from './line/features';
 import type { Send, SentFrames, SentTable } from './line/sentFrames';
-import type { Unheard } from './unheard';
+import type { PendingChanges } from './pendingChanges';
 
 export type { Frame, IceServer, OutboxEntry, ServerFeatures };
 
@@ -41,7 +41,7 @@ export interface GatewayChannel {
   readonly selfIdRef: Holder<string | null>;
   readonly gwRef: Holder<LiveClient | null>;
   readonly sends: KeptSends;
-  readonly unheard: Unheard;
+  readonly pendingChanges: PendingChanges;
 }
 
 /** What the phone supplies to the gateway connection. */

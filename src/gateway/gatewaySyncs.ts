@@ -50,12 +50,12 @@ export function createGatewaySyncs(
   options: GatewaySyncOptions = {},
   clock: Clock = systemClock,
 ) {
-  const { sender, sends, selfIdRef, unheard, gwRef } = channel;
+  const { sender, sends, selfIdRef, pendingChanges, gwRef } = channel;
   const line = {
     sender,
     sends,
     selfIdRef,
-    unheard,
+    pendingChanges,
     clock,
     isLive: () => gwRef.current?.isLive ?? false,
     awaitLive: (ms: number) => gwRef.current?.awaitLive(ms) ?? Promise.resolve(false),

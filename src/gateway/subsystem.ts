@@ -9,7 +9,8 @@ export type Synchronisers = Readonly<Record<string, Synchroniser<object>>>;
 export type ApisOf<Syncs extends Synchronisers> = { readonly [Name in keyof Syncs]: Syncs[Name]['api'] };
 
 /** What every synchroniser can use: the connection, the clock, and the account's friends and blocked people. */
-export interface GatewayBase extends Pick<GatewayChannel, 'sender' | 'sends' | 'selfIdRef' | 'unheard'> {
+export interface GatewayBase
+  extends Pick<GatewayChannel, 'sender' | 'sends' | 'selfIdRef' | 'pendingChanges'> {
   readonly clock: Clock;
   readonly isLive: () => boolean;
   /** True once the connection is live, false when the time has passed first. */

@@ -1,7 +1,7 @@
 import type { Gateway } from '../gateway/gatewaySyncs';
 import type { GatewayConnection, GatewayConnectionEngine } from '../gateway/line/connection';
+import type { PendingChanges } from '../gateway/pendingChanges';
 import { pushSends } from '../gateway/people/sends';
-import type { Unheard } from '../gateway/unheard';
 import { subscribeToAll } from '../state/subscribeToAll';
 import type { AreaApis, Areas } from './subsystems';
 
@@ -16,26 +16,26 @@ export interface MobileGateway
   /** Calls the listener when anything here has changed, once a frame. */
   subscribe(listener: () => void): () => void;
   /** The person's changes that the server hasn't confirmed yet; screens show them in place of the server's values. */
-  readonly unheard: Unheard['of'];
+  readonly pendingChanges: PendingChanges['of'];
   /** Returns true when the frame could be sent at once. */
   registerPushToken(token: string, deviceId?: string, notifKey?: string): boolean;
   unregisterPushToken(token: string): boolean;
 }
 
-interface MobileGatewayParts extends Pick<Gateway, 'awaitLive' | 'chat' | 'sender' | 'unheard'> {
+interface MobileGatewayParts extends Pick<Gateway, 'awaitLive' | 'chat' | 'sender' | 'pendingChanges'> {
   readonly areas: Areas;
   readonly connection: Pick<GatewayConnectionEngine, 'get' | 'subscribe'>;
 }
 
 export function createMobileGateway(parts: MobileGatewayParts): MobileGateway {
-  const { areas, connection, awaitLive, chat, unheard } = parts;
+  const { areas, connection, awaitLive, chat, pendingChanges } = parts;
   const send = parts.sender(pushSends);
   const { apis } = areas;
   const fixed: Partial<MobileGateway> = {
     awaitLive,
     chat,
-    subscribe: subscribeToAll(areas, connection, unheard),
-    unheard: unheard.of,
+    subscribe: subscribeToAll(areas, connection, pendingChanges),
+    pendingChanges: pendingChanges.of,
     registerPushToken: (token, deviceId, notifKey) =>
       send({ type: 'push-register', token, platform: 'android', deviceId, notifKey }),
     unregisterPushToken: (token) => send({ type: 'push-unregister', token }),

@@ -20,7 +20,7 @@ import { dmFailureLabel } from '../vocabulary/chat/sendFailures';
 import { GROUP_REFUSED } from '../vocabulary/people/noticeTexts';
 import type { PhoneHosts } from './hosts';
 import type { Navigation } from './navigation/navigation';
-import { showCommunity, threadTag } from './navigation/whereabouts';
+import { showCommunity, threadTag } from './navigation/navigationState';
 
 interface NewsParts extends Pick<PhoneHosts, 'clock' | 'appState'> {
   readonly session: Pick<Session, 'get'>;

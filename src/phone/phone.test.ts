@@ -16,7 +16,7 @@ import { setPageAddress, version } from '../vocabulary/config';
 import type { SelfUser } from '../vocabulary/people/people';
 import { createDisk, HOME, startTestPhone, type TestPhone, type TestPhoneOptions } from './doubles/phone';
 import { thisDevice } from './hosts';
-import { openThread, setSearch } from './navigation/whereabouts';
+import { openThread, setSearch } from './navigation/navigationState';
 
 let running: TestPhone[] = [];
 beforeEach(() => void vi.spyOn(log, 'info').mockImplementation(() => {}));

@@ -68,7 +68,7 @@ import {
   onThreadOpened,
   tellOfLostCommunities,
 } from './navigation/navigation';
-import { AT_START } from './navigation/whereabouts';
+import { AT_START } from './navigation/navigationState';
 import { createNews } from './news';
 import { tellOfNotKept } from './notKept';
 import { createOnboarding, type Onboarding } from './onboarding';
@@ -110,7 +110,7 @@ export interface Phone {
   /** Whether a sign-out would lose unsent drafts. */
   holdsDrafts(): Promise<boolean>;
   /** Whether a sign-out would lose changes made without a connection, apart from the messages on the screen. */
-  holdsUnheard(): Promise<boolean>;
+  holdsPendingChanges(): Promise<boolean>;
   /** Stores the drafts for the next window, or the next start of the app. */
   carryDrafts(): Promise<void>;
   /** Returns the function that ends the phone for good. */
@@ -175,7 +175,7 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
       phase: session.get().phase,
       onboarded: onboarding.get(),
       locked: lock.locked.get(),
-      whereabouts: navigation.get(),
+      navigation: navigation.get(),
       linkWaits: links.isWaiting(),
     }),
     restartSources: [session, onboarding, lock.locked, navigation, links],
@@ -330,7 +330,7 @@ export function createPhone(session: Session, hosts: PhoneHosts = thisDevice): P
     openTag: deepLinks.openTag,
     signOut,
     holdsDrafts: async () => drafts.anyDraftWithContent(0) || carriedDrafts.holdsUntaken(),
-    holdsUnheard: async () => connection.api.holdsChanges() || outbox.holdsUnopened(),
+    holdsPendingChanges: async () => connection.api.holdsChanges() || outbox.holdsUnopened(),
     carryDrafts: carriedDrafts.save,
     start() {
       // Independent of any account; the first screen waits for it.

@@ -6,7 +6,7 @@ test('a restart waits for everything that it would interrupt', () => {
     phase: 'signed-in',
     onboarded: true,
     locked: false,
-    whereabouts: { thread: null, profile: null },
+    navigation: { thread: null, profile: null },
     linkWaits: false,
   };
   const safe = (state: Partial<RestartInputs>) => mayRestart({ ...idle, ...state });
@@ -17,8 +17,8 @@ test('a restart waits for everything that it would interrupt', () => {
   ]);
   const holds: readonly Partial<RestartInputs>[] = [
     { locked: true },
-    { whereabouts: { thread: { kind: 'dm', userId: 'ann' }, profile: null } },
-    { whereabouts: { thread: null, profile: { userId: 'ann', displayName: 'Ann' } } },
+    { navigation: { thread: { kind: 'dm', userId: 'ann' }, profile: null } },
+    { navigation: { thread: null, profile: { userId: 'ann', displayName: 'Ann' } } },
     { linkWaits: true },
     { onboarded: false },
   ];

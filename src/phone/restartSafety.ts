@@ -1,6 +1,6 @@
 import type { OtaUpdateOptions } from '../account/native/otaUpdate';
 import type { SessionPhase } from '../account/session/session';
-import type { Whereabouts } from './navigation/whereabouts';
+import type { NavigationState } from './navigation/navigationState';
 
 /** How long an unsent draft holds up a restart of the app, which would lose it. */
 const DRAFT_HOLD_MS = 30 * 60_000;
@@ -11,16 +11,16 @@ export interface RestartInputs {
   readonly onboarded: boolean | null;
   /** The phone's lock screen is up. */
   readonly locked: boolean;
-  readonly whereabouts: Pick<Whereabouts, 'thread' | 'profile'>;
+  readonly navigation: Pick<NavigationState, 'thread' | 'profile'>;
   /** An invite or friend link waits for the person. */
   readonly linkWaits: boolean;
 }
 
 /** Whether the app may restart without taking anything from the person. */
-export const mayRestart = ({ phase, onboarded, locked, whereabouts, linkWaits }: RestartInputs): boolean =>
+export const mayRestart = ({ phase, onboarded, locked, navigation, linkWaits }: RestartInputs): boolean =>
   !locked &&
-  whereabouts.thread === null &&
-  whereabouts.profile === null &&
+  navigation.thread === null &&
+  navigation.profile === null &&
   // Without an account, a link waits for the next sign-in, and a restart doesn't lose it.
   !(linkWaits && phase === 'signed-in') &&
   onboarded !== false;

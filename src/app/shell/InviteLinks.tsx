@@ -1,5 +1,5 @@
 import { type ReactNode, useMemo } from 'react';
-import { openCommunity } from '../../phone/navigation/whereabouts';
+import { openCommunity } from '../../phone/navigation/navigationState';
 import { useGatewayValue } from '../../phone/useGatewayValue';
 import { usePhone } from '../../phone/usePhone';
 import { useStore } from '../../state/hooks/useStore';

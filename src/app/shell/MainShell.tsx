@@ -7,7 +7,7 @@ import {
   closeTime,
   selectTab,
   setSearch,
-} from '../../phone/navigation/whereabouts';
+} from '../../phone/navigation/navigationState';
 import { useGatewayValue } from '../../phone/useGatewayValue';
 import { usePhone } from '../../phone/usePhone';
 import { systemClock } from '../../platform/clock';

@@ -1,4 +1,4 @@
-import { closeProfile, openThread } from '../../phone/navigation/whereabouts';
+import { closeProfile, openThread } from '../../phone/navigation/navigationState';
 import { useGatewayValue } from '../../phone/useGatewayValue';
 import { usePhone } from '../../phone/usePhone';
 import { useLazyCode } from '../../state/hooks/useLazyCode';

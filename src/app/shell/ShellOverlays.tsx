@@ -1,7 +1,7 @@
 // What lies over the shell's one view: the profile, the sheets and the notices.
 import type { ReactNode } from 'react';
 import { View } from 'react-native';
-import { closeProfile } from '../../phone/navigation/whereabouts';
+import { closeProfile } from '../../phone/navigation/navigationState';
 import { usePhone } from '../../phone/usePhone';
 import { useLazyCode } from '../../state/hooks/useLazyCode';
 import { useStore } from '../../state/hooks/useStore';

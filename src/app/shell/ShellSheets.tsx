@@ -7,7 +7,7 @@ import {
   openThread,
   partFrom,
   setJoining,
-} from '../../phone/navigation/whereabouts';
+} from '../../phone/navigation/navigationState';
 import { useGatewayValue } from '../../phone/useGatewayValue';
 import { usePhone } from '../../phone/usePhone';
 import { useStore } from '../../state/hooks/useStore';

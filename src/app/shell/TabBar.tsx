@@ -1,5 +1,5 @@
 import { Pressable, StyleSheet, View } from 'react-native';
-import type { ShellTab } from '../../phone/navigation/whereabouts';
+import type { ShellTab } from '../../phone/navigation/navigationState';
 import { pressOnSpace } from '../../ui/browserProps';
 import { BadgeText } from '../../ui/controls/BadgeText';
 import { createStyles } from '../../ui/createStyles';

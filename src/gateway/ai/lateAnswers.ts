@@ -1,7 +1,7 @@
 // When a person answers the same question twice, the last answer counts. The first may have arrived unnoticed as the
 // connection broke: then the last is sent again in the form that fits by now, or the person is told.
 import type { SentBy } from '../line/sentFrames';
-import type { Unheard } from '../unheard';
+import type { PendingChanges } from '../pendingChanges';
 import type { AiDraft, AiPermission } from './records';
 import type { aiSends } from './sends';
 import { aiPermissionVersion } from './views';
@@ -16,20 +16,20 @@ const DRAFT_ANSWERS = ['ai-draft-send', 'ai-draft-discard'] as const;
 export type DraftAnswer = (typeof DRAFT_ANSWERS)[number];
 
 /** The person's last decision about a friend's AI, as long as the server isn't known to have it. */
-export const decisionOn = (unheard: Unheard['of'], friendId: string): Decision | undefined =>
-  unheard('ai-permission-set').find(({ fromUserId }) => fromUserId === friendId);
+export const decisionOn = (pendingChanges: PendingChanges['of'], friendId: string): Decision | undefined =>
+  pendingChanges('ai-permission-set').find(({ fromUserId }) => fromUserId === friendId);
 
 /** The person's last answer about a draft, as long as the server isn't known to have it. */
-export const answerTo = (unheard: Unheard['of'], id: string): DraftAnswer | undefined =>
-  DRAFT_ANSWERS.find((answer) => unheard(answer).some(({ draftId }) => draftId === id));
+export const answerTo = (pendingChanges: PendingChanges['of'], id: string): DraftAnswer | undefined =>
+  DRAFT_ANSWERS.find((answer) => pendingChanges(answer).some(({ draftId }) => draftId === id));
 
 interface LateAnswersOptions {
-  readonly unheard: Unheard;
+  readonly pendingChanges: PendingChanges;
   readonly decide: (decision: Decision) => void;
   readonly tell: (text: string) => void;
 }
 
-export function createLateAnswers({ unheard, decide, tell }: LateAnswersOptions) {
+export function createLateAnswers({ pendingChanges, decide, tell }: LateAnswersOptions) {
   /** Friends and drafts about which the person changed their mind before the first answer was confirmed. */
   const reconsidered = new Set<string>();
 
@@ -41,23 +41,23 @@ export function createLateAnswers({ unheard, decide, tell }: LateAnswersOptions)
   return {
     /** Like `onDraftAnswer`, to be called before the answer is sent. */
     onDecision: ({ fromUserId, allow }: Decision) =>
-      note(fromUserId, decisionOn(unheard.of, fromUserId)?.allow, allow),
+      note(fromUserId, decisionOn(pendingChanges.of, fromUserId)?.allow, allow),
     onDraftAnswer: (draftId: string, answer: DraftAnswer) =>
-      note(draftId, answerTo(unheard.of, draftId), answer),
+      note(draftId, answerTo(pendingChanges.of, draftId), answer),
     onDraftRefused: (draftId: string) => void reconsidered.delete(draftId),
 
     /** `isFirst`: the connection's first list, made before the answers that waited for it arrived. */
     onDrafts(drafts: readonly AiDraft[], isFirst: boolean) {
       const listed = new Set(drafts.map(({ id }) => id));
       for (const id of reconsidered) {
-        const answer = answerTo(unheard.of, id);
+        const answer = answerTo(pendingChanges.of, id);
         if (!answer || (listed.has(id) && !isFirst)) continue;
         reconsidered.delete(id);
         if (!listed.has(id)) tell(answer === 'ai-draft-send' ? DRAFT_DISCARDED_BEFORE : DRAFT_SENT_BEFORE);
       }
     },
     onPermissions(permissions: readonly AiPermission[]) {
-      for (const decision of unheard.of('ai-permission-set')) {
+      for (const decision of pendingChanges.of('ai-permission-set')) {
         const { fromUserId, allow, expect, expectAt } = decision;
         const now = permissions.find((permission) => permission.fromUserId === fromUserId);
         // Gone with the friendship, asked for anew, or still as it was when the person decided: nothing to correct.

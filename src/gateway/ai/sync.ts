@@ -6,9 +6,9 @@ import type { Holder, KeptSends } from '../contracts';
 import { connectionFrames } from '../line/frames';
 import { KeyedTimers } from '../line/keyedTimers';
 import type { Send } from '../line/sentFrames';
+import type { PendingChanges } from '../pendingChanges';
 import { peopleFrames } from '../people/frames';
 import { createSynchroniser, type Handlers } from '../synchroniser';
-import type { Unheard } from '../unheard';
 import { aiFrames } from './frames';
 import { createLateAnswers, type Decision, type DraftAnswer } from './lateAnswers';
 import { createOwnTokens, NO_TOKENS, type TokenState } from './ownTokens';
@@ -32,7 +32,7 @@ const MAX_REMEMBERED_DRAFTS = 64;
 export interface AiSyncOptions {
   readonly send: Send<typeof aiSends>;
   readonly sends: KeptSends;
-  readonly unheard: Unheard;
+  readonly pendingChanges: PendingChanges;
   readonly friendsRef: Holder<readonly Friend[]>;
   /** `first` marks what was already waiting when the connection came up. */
   readonly onAiRequest?:
@@ -86,7 +86,7 @@ export function createAiSync(options: AiSyncOptions) {
   const set = (fields: Partial<AiState>) => patch(store, fields);
   const tokens = createOwnTokens({ send, sends, clock, state, set });
   const late = createLateAnswers({
-    unheard: options.unheard,
+    pendingChanges: options.pendingChanges,
     decide: send,
     tell: (text) => options.onTooLate?.(text),
   });

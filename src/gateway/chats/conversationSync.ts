@@ -2,10 +2,10 @@ import { Signal } from '../../state/signal';
 import { apiOf, createStore, type Readable } from '../../state/store';
 import type { ConversationSummary, MuteEntry } from '../../vocabulary/people/people';
 import type { Send } from '../line/sentFrames';
+import type { PendingChanges } from '../pendingChanges';
 import { peopleFrames, type secretThreads as threadsOfFriends } from '../people/frames';
 import type { ReadBy } from '../readers';
 import { createSynchroniser, type Handlers } from '../synchroniser';
-import type { Unheard } from '../unheard';
 import type { conversationSends } from './sends';
 
 /** The phone's muted conversations: when each mute ends, by conversation id. */
@@ -18,7 +18,7 @@ export interface MuteStore extends Readable<ReadonlyMap<string, number>> {
 
 export interface ConversationSyncOptions {
   readonly send: Send<typeof conversationSends>;
-  readonly unheard: Unheard;
+  readonly pendingChanges: PendingChanges;
   readonly mutes?: MuteStore | undefined;
 }
 
@@ -30,7 +30,7 @@ const NO_MUTES: MuteStore = {
 };
 
 /** The list of conversations, and the mutes that all devices of the account share. */
-export function createConversationSync({ send, unheard, mutes = NO_MUTES }: ConversationSyncOptions) {
+export function createConversationSync({ send, pendingChanges, mutes = NO_MUTES }: ConversationSyncOptions) {
   const signal = new Signal();
   let list: readonly ConversationSummary[] | null = null;
   /** As the server lists them. The code of the secret chats loads later, and keeps them from then on. */
@@ -45,10 +45,10 @@ export function createConversationSync({ send, unheard, mutes = NO_MUTES }: Conv
     void send({ type: 'conversation-hide', convoId, hidden });
 
   const keepOwnMutes = () => {
-    for (const { convoId, mutedUntil } of unheard.of('conversation-mute'))
+    for (const { convoId, mutedUntil } of pendingChanges.of('conversation-mute'))
       mutes.applyOne(convoId, mutedUntil);
   };
-  const ways = [mutes.subscribe(() => signal.changed()), unheard.subscribe(keepOwnMutes)];
+  const ways = [mutes.subscribe(() => signal.changed()), pendingChanges.subscribe(keepOwnMutes)];
 
   const handlers: Handlers<typeof peopleFrames> = {
     'conversation-list'(frame) {

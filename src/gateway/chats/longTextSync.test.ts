@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { createFakeClock, type FakeClock } from '../../platform/doubles/clock';
 import type { Frame } from '../../vocabulary/chat/outbox';
-import { createUnheard, type Unheard } from '../unheard';
+import { createPendingChanges, type PendingChanges } from '../pendingChanges';
 import { EMPTY_LONG_TEXT, failed, requested, seeded } from './longTextCache';
 import { createLongTextSync, type LongTextSync } from './longTextSync';
 
@@ -12,18 +12,18 @@ let clock: FakeClock;
 let sent: Frame[];
 let live: boolean | Promise<boolean>;
 let sync: LongTextSync;
-let unheard: Unheard;
+let pendingChanges: PendingChanges;
 
 beforeEach(() => {
   clock = createFakeClock();
   sent = [];
   live = true;
-  unheard = createUnheard();
+  pendingChanges = createPendingChanges();
   sync = createLongTextSync({
     clock,
     awaitLive: async () => live,
     send: (frame) => sent.push(frame) > 0,
-    unheard,
+    pendingChanges,
   });
 });
 
@@ -114,9 +114,9 @@ test('an edit drops the bodies it replaces, and what was asked for before it cou
 
 test('an edit is awaited until the server has heard of it', () => {
   const isAwaited = () => ['m', 'other'].map(sync.api.awaitsEdit);
-  unheard.set([{ type: 'group-edit', groupId: 'g', messageId: 'm', newBody: 'new', mentions: [] }]);
+  pendingChanges.set([{ type: 'group-edit', groupId: 'g', messageId: 'm', newBody: 'new', mentions: [] }]);
   expect(isAwaited()).toEqual([true, false]);
-  unheard.set([]);
+  pendingChanges.set([]);
   expect(isAwaited()).toEqual([false, false]);
 });
 

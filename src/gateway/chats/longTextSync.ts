@@ -4,8 +4,8 @@ import type { ConversationRef } from '../../vocabulary/chat/places';
 import { withKey, withoutKey } from '../../vocabulary/maps';
 import { KeyedTimers } from '../line/keyedTimers';
 import type { Send } from '../line/sentFrames';
+import type { PendingChanges } from '../pendingChanges';
 import { createSynchroniser, type Handlers } from '../synchroniser';
-import type { Unheard } from '../unheard';
 import { messageFrames } from './frames';
 import {
   cachedVersionOf,
@@ -32,7 +32,7 @@ const LONG_TEXT_RETRY_DEFAULT_MS = 1000;
 interface LongTextSyncOptions {
   readonly send: Send<typeof longTextSends>;
   readonly awaitLive: (ms: number) => Promise<boolean>;
-  readonly unheard: Pick<Unheard, 'of'>;
+  readonly pendingChanges: Pick<PendingChanges, 'of'>;
   readonly clock?: Clock;
 }
 
@@ -45,7 +45,7 @@ interface Fetch {
 
 /** Fetches the full text of long messages when somebody wants to read or edit them. */
 export function createLongTextSync(options: LongTextSyncOptions) {
-  const { send, awaitLive, unheard, clock = systemClock } = options;
+  const { send, awaitLive, pendingChanges, clock = systemClock } = options;
   const store = createStore({
     cache: EMPTY_LONG_TEXT,
     /** Why the last edit of a message was refused, by message id. */
@@ -107,7 +107,7 @@ export function createLongTextSync(options: LongTextSyncOptions) {
     /** Whether the server may still store or reject an edit of the message. */
     awaitsEdit: (messageId: string) =>
       (['dm-edit', 'group-edit', 'channel-edit'] as const).some((type) =>
-        unheard.of(type).some((edit) => edit.messageId === messageId),
+        pendingChanges.of(type).some((edit) => edit.messageId === messageId),
       ),
     clearEditRejection: (messageId: string) =>
       patch(store, { editRejections: withoutKey(store.get().editRejections, messageId) }),

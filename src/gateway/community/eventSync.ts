@@ -11,8 +11,8 @@ import { connectionFrames } from '../line/frames';
 import { KeyedTimers } from '../line/keyedTimers';
 import type { Send, SentBy } from '../line/sentFrames';
 import { Waiters } from '../line/waiters';
+import type { PendingChanges } from '../pendingChanges';
 import { createSynchroniser, type Handlers } from '../synchroniser';
-import type { Unheard } from '../unheard';
 import { communityFrames, communityFromFrame, type FramedCommunity } from './frames';
 import type { eventSends } from './sends';
 
@@ -24,7 +24,7 @@ export interface MyEventsState {
 
 export interface EventSyncOptions {
   readonly send: Send<typeof eventSends>;
-  readonly unheard: Unheard;
+  readonly pendingChanges: PendingChanges;
   readonly selfIdRef: Holder<string | null>;
   readonly awaitLive: (ms: number) => Promise<boolean>;
   /** An event's call opened for this person; `isAsked` when a join from this device still waited for it. */
@@ -102,7 +102,7 @@ export function createEventSync(options: EventSyncOptions) {
   /** Adds the member's answers that the server may not have yet: a list may be older. */
   function withOwnAnswers(events: Events): Events {
     const userId = options.selfIdRef.current;
-    const answers = options.unheard.of('community-event-rsvp');
+    const answers = options.pendingChanges.of('community-event-rsvp');
     if (userId === null || answers.length === 0) return events;
     return events.map((event) => {
       const answer = answers.find(({ eventId }) => eventId === event.id);

@@ -5,16 +5,16 @@ import { communitySends, eventSends } from '../community/sends';
 import type { Frame, GatewayChannel } from '../contracts';
 import { Outbox } from '../line/outbox';
 import { SentFrames } from '../line/sentFrames';
+import { createPendingChanges } from '../pendingChanges';
 import { friendSends } from '../people/sends';
-import { createUnheard } from '../unheard';
 
 /** A connection that takes every frame at once, unless it is `down`, with an outbox like the client's. */
 export function createOpenLine(clock: Clock) {
   const sent: Frame[] = [];
-  const unheard = createUnheard();
+  const pendingChanges = createPendingChanges();
   const kept = new Outbox({
     clock,
-    unheard,
+    pendingChanges,
     sentFrames: new SentFrames(dmSends, groupSends, communitySends, eventSends, aiSends, friendSends),
   });
   const state = { down: false };
@@ -39,5 +39,5 @@ export function createOpenLine(clock: Clock) {
       kept.flush((frame) => sent.push(frame) > 0);
     },
   };
-  return { sent, kept, send, sends, unheard, hear, state };
+  return { sent, kept, send, sends, pendingChanges, hear, state };
 }

@@ -1,5 +1,5 @@
 import type { Frame, GatewayChannel } from '../contracts';
-import { createUnheard } from '../unheard';
+import { createPendingChanges } from '../pendingChanges';
 import { SentFrames } from './sentFrames';
 
 /** Synchronisers always send through this channel; the client behind it changes with each account or server. */
@@ -14,7 +14,7 @@ export function createGatewayChannel(): GatewayChannel {
       return (frame) => gwRef.current?.send(frame as unknown as Frame) ?? false;
     },
     selfIdRef: { current: null },
-    unheard: createUnheard(),
+    pendingChanges: createPendingChanges(),
     sends: {
       writtenAt: (nonce) => gwRef.current?.sends.writtenAt(nonce),
       settle: (nonce) => gwRef.current?.sends.settle(nonce),

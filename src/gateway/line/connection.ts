@@ -176,7 +176,7 @@ export function createGatewayConnection(
       clock,
       openSocket,
       sentFrames: channel.sentFrames,
-      unheard: channel.unheard,
+      pendingChanges: channel.pendingChanges,
       outboxStore: outbox,
       onOutboxDrop: (entries) => reportDropped(own, entries),
       onChangeKept,

@@ -6,7 +6,7 @@ import { log } from '../../platform/log';
 import { confirmedNonce, sendPlace } from '../../vocabulary/chat/pendingRows';
 import type { SendFailureReason } from '../../vocabulary/chat/sendFailures';
 import type { Frame, OutboxEntry } from '../contracts';
-import type { Unheard } from '../unheard';
+import type { PendingChanges } from '../pendingChanges';
 import {
   dedupeOutbox,
   dropReplaced,
@@ -25,7 +25,7 @@ export interface OutboxOptions {
   /** Given all entries, oldest first, each time they change. */
   readonly outboxStore?: { save(entries: readonly OutboxEntry[]): void };
   /** The outbox puts its `repeated` frames in here. */
-  readonly unheard?: Pick<Unheard, 'set'>;
+  readonly pendingChanges?: Pick<PendingChanges, 'set'>;
   /** Called with entries that will no longer be sent automatically. */
   readonly onOutboxDrop?: (entries: readonly OutboxEntry[]) => void;
   /** Called when a change other than a text was dropped: it had waited too long, or the outbox was full. */
@@ -347,7 +347,7 @@ export class Outbox {
   private hold(entries: readonly OutboxEntry[]): void {
     this.entries = entries;
     const changes = entries.filter(({ msg }) => this.wordOf(msg) === 'repeated');
-    this.options.unheard?.set(changes.map(({ msg }) => msg));
+    this.options.pendingChanges?.set(changes.map(({ msg }) => msg));
   }
 
   private set(entries: readonly OutboxEntry[]): void {

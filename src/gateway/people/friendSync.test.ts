@@ -4,13 +4,13 @@ import { createStore } from '../../state/store';
 import type { Frame } from '../../vocabulary/chat/outbox';
 import type { MuteEntry } from '../../vocabulary/people/people';
 import { createConversationSync } from '../chats/conversationSync';
-import { createUnheard } from '../unheard';
+import { createPendingChanges } from '../pendingChanges';
 import { createFriendSync, type FriendSync, presenceFrame } from './friendSync';
 
 let clock: FakeClock;
 let sent: Frame[];
 let friends: FriendSync;
-let unheard: ReturnType<typeof createUnheard>;
+let pendingChanges: ReturnType<typeof createPendingChanges>;
 const onFriendAccepted = vi.fn();
 const onFriendOnline = vi.fn();
 const send = (frame: Frame) => {
@@ -22,8 +22,8 @@ beforeEach(() => {
   vi.clearAllMocks();
   clock = createFakeClock();
   sent = [];
-  unheard = createUnheard();
-  friends = createFriendSync({ send, unheard, clock, onFriendAccepted, onFriendOnline });
+  pendingChanges = createPendingChanges();
+  friends = createFriendSync({ send, pendingChanges, clock, onFriendAccepted, onFriendOnline });
 });
 
 const person = (userId: string, status = 'offline') => ({
@@ -81,7 +81,7 @@ test('an accepted request is reported once, and friendsRef and blockedIdsRef are
 
 test('a request that was accepted while its withdrawal waits to be sent is not reported', () => {
   list({ outgoing: [person('ann')] });
-  unheard.set([{ type: 'friend-remove', userId: 'ann' }]);
+  pendingChanges.set([{ type: 'friend-remove', userId: 'ann' }]);
   list({ friends: [person('ann')] });
   expect(onFriendAccepted).not.toHaveBeenCalled();
 });
@@ -137,7 +137,7 @@ test('mutes pass between the server and the store of this phone', () => {
       store.set(new Map(all.map(({ convoId, mutedUntil }) => [convoId, mutedUntil]))),
     applyOne: (id: string, until: number) => store.set(new Map(store.get()).set(id, until)),
   };
-  const sync = createConversationSync({ send, unheard, mutes });
+  const sync = createConversationSync({ send, pendingChanges, mutes });
   const list = [{ convoId: 'ann', mutedUntil: 5 }];
   sync.handle({ type: 'conversation-list', conversations: [], mutes: list });
   sync.handle({ type: 'conversation-muted', convoId: 'ben', mutedUntil: 7 });
@@ -150,7 +150,7 @@ test('mutes pass between the server and the store of this phone', () => {
   expect(sent).toEqual([{ type: 'conversation-mute', convoId: 'cleo', mutedUntil: 9 }]);
   // A list that is older than what waits in the outbox.
   const muted = { type: 'conversation-mute', convoId: 'ann', mutedUntil: 11 };
-  unheard.set([muted]);
+  pendingChanges.set([muted]);
   sync.handle({ type: 'conversation-list', conversations: [], mutes: list });
   expect([...sync.api.mutes]).toEqual([['ann', 11]]);
   sync.dispose();

@@ -11,8 +11,8 @@ import type {
 import type { Frame, Holder } from '../contracts';
 import { connectionFrames } from '../line/frames';
 import type { Send, SentBy } from '../line/sentFrames';
+import type { PendingChanges } from '../pendingChanges';
 import { createSynchroniser, type Handlers } from '../synchroniser';
-import type { Unheard } from '../unheard';
 import { peopleFrames } from './frames';
 import { type PresenceFrame, withPresence } from './presence';
 import type { friendSends } from './sends';
@@ -30,7 +30,7 @@ export interface OwnPresence {
 
 export interface FriendSyncOptions {
   readonly send: Send<typeof friendSends>;
-  readonly unheard: Unheard;
+  readonly pendingChanges: PendingChanges;
   readonly onFriendRequest?: ((from: RequestEntry) => void) | undefined;
   readonly onFriendOnline?: ((friend: Friend) => void) | undefined;
   readonly onFriendAccepted?: ((friend: Friend) => void) | undefined;
@@ -96,7 +96,7 @@ export const presenceFrame = (
 
 /** Friends with their presence, requests both ways, who is blocked, and what this device says of itself. */
 export function createFriendSync(options: FriendSyncOptions) {
-  const { send, unheard, clock = systemClock } = options;
+  const { send, pendingChanges, clock = systemClock } = options;
   const store = createStore<FriendState>({
     friends: NOBODY,
     incoming: NOBODY,
@@ -126,10 +126,10 @@ export function createFriendSync(options: FriendSyncOptions) {
   };
 
   /** Requests that the person has accepted, as long as the server isn't known to have the answer. */
-  const accepted = () => unheard.of('friend-respond').filter(({ accept }) => accept);
+  const accepted = () => pendingChanges.of('friend-respond').filter(({ accept }) => accept);
 
   /** Whether the person has removed them, or taken back their own request, and the server may not know yet. */
-  const isRemoved = (id: string) => unheard.of('friend-remove').some(({ userId }) => userId === id);
+  const isRemoved = (id: string) => pendingChanges.of('friend-remove').some(({ userId }) => userId === id);
 
   /** Whether an accepted request is gone: taken back, or declined by an earlier answer that arrived unnoticed. */
   function hasAcceptedInVain(): boolean {

@@ -4,7 +4,7 @@ import type { TapStore } from '../../account/notifications/tapStore';
 import { timePlaceOf } from '../../time/timeTaps';
 import type { MobileGateway } from '../mobileGateway';
 import { type Navigation, onThreadOpened } from './navigation';
-import { openEvents, openFriends, openNews, openTime, type Step } from './whereabouts';
+import { openEvents, openFriends, openNews, openTime, type Step } from './navigationState';
 
 interface DeepLinkHost {
   readonly taps: Pick<TapStore, 'takeNotificationTapWithIntent' | 'onNotificationTap'>;

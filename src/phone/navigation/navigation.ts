@@ -8,13 +8,13 @@ import {
   AT_START,
   closeThread,
   dropThread,
+  type NavigationState,
   type Step,
   setSearch,
   settleCommunities,
-  type Whereabouts,
-} from './whereabouts';
+} from './navigationState';
 
-export interface Navigation extends Readable<Whereabouts> {
+export interface Navigation extends Readable<NavigationState> {
   /** Takes a step, such as `go(openThread(…))` or `go(closeThread)`. */
   go(step: Step): void;
   /** Takes a step from outside the screens, such as a tapped notification: whatever covers them closes first. */
@@ -50,7 +50,7 @@ export const keepToAccount = ({ go }: Navigation, gateway: Known): (() => void) 
 
 type Lists = Pick<MobileGateway, 'people' | 'groups' | 'communities' | 'authed' | 'subscribe'>;
 
-type Place = NonNullable<Whereabouts['thread']>;
+type Place = NonNullable<NavigationState['thread']>;
 
 const friendAt = (place: Place, { people }: Lists) =>
   'userId' in place ? people.friends.find(({ userId }) => userId === place.userId) : undefined;
@@ -97,9 +97,9 @@ export function leaveGoneThread(
   clock: Clock,
   tell: (text: string) => void,
 ): () => void {
-  let seen: Whereabouts['thread'] = null;
+  let seen: NavigationState['thread'] = null;
   let friendName = '';
-  let awaited: Whereabouts['thread'] = null;
+  let awaited: NavigationState['thread'] = null;
   let stopWaiting: Cancel = () => {};
   const stopLooking = subscribeToAll(
     navigation,

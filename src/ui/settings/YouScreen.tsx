@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useState } from 'react';
 import { Pressable, ScrollView, View } from 'react-native';
-import { openProfile } from '../../phone/navigation/whereabouts';
+import { openProfile } from '../../phone/navigation/navigationState';
 import { useMinute } from '../../state/hooks/useMinute';
 import { useStore } from '../../state/hooks/useStore';
 import type { SelfUser } from '../../vocabulary/people/people';

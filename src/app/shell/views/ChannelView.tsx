@@ -1,4 +1,4 @@
-import { closeThread, openProfile } from '../../../phone/navigation/whereabouts';
+import { closeThread, openProfile } from '../../../phone/navigation/navigationState';
 import { usePhone } from '../../../phone/usePhone';
 import { ChannelScreen } from '../../../ui/community/ChannelScreen';
 import type { Channel, Community } from '../../../vocabulary/community/communities';

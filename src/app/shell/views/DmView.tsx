@@ -1,6 +1,6 @@
 import { useMemo } from 'react';
 import { dmFilesWith } from '../../../media/refusals';
-import { closeThread, openProfile, openThread } from '../../../phone/navigation/whereabouts';
+import { closeThread, openProfile, openThread } from '../../../phone/navigation/navigationState';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { usePhone } from '../../../phone/usePhone';
 import { DmScreen } from '../../../ui/messages/conversations/DmScreen';

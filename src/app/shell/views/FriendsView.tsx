@@ -1,4 +1,4 @@
-import { openProfile, openThread } from '../../../phone/navigation/whereabouts';
+import { openProfile, openThread } from '../../../phone/navigation/navigationState';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { usePhone } from '../../../phone/usePhone';
 import { useStore } from '../../../state/hooks/useStore';

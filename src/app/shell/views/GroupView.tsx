@@ -1,4 +1,4 @@
-import { closeThread, openProfile } from '../../../phone/navigation/whereabouts';
+import { closeThread, openProfile } from '../../../phone/navigation/navigationState';
 import { usePhone } from '../../../phone/usePhone';
 import { GroupScreen } from '../../../ui/messages/conversations/GroupScreen';
 import type { Group } from '../../../vocabulary/people/people';

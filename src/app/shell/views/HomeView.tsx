@@ -8,7 +8,7 @@ import {
   orderCommunities,
   selectCommunity,
   setJoining,
-} from '../../../phone/navigation/whereabouts';
+} from '../../../phone/navigation/navigationState';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { usePhone } from '../../../phone/usePhone';
 import { systemClock } from '../../../platform/clock';

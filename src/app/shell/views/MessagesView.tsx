@@ -1,5 +1,5 @@
 import { useMemo } from 'react';
-import { openFriends, openProfile, openThread, setSearch } from '../../../phone/navigation/whereabouts';
+import { openFriends, openProfile, openThread, setSearch } from '../../../phone/navigation/navigationState';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { usePhone } from '../../../phone/usePhone';
 import { useStore } from '../../../state/hooks/useStore';

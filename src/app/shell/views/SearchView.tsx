@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import type { MobileGateway } from '../../../phone/mobileGateway';
-import { setSearch } from '../../../phone/navigation/whereabouts';
+import { setSearch } from '../../../phone/navigation/navigationState';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { usePhone } from '../../../phone/usePhone';
 import { SearchScreen } from '../../../ui/messages/search/SearchScreen';

@@ -1,4 +1,4 @@
-import { closeThread, openProfile } from '../../../phone/navigation/whereabouts';
+import { closeThread, openProfile } from '../../../phone/navigation/navigationState';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { usePhone } from '../../../phone/usePhone';
 import { lazyCode } from '../../../state/lazyCode';

@@ -9,7 +9,7 @@ import {
   useState,
 } from 'react';
 import { View } from 'react-native';
-import { type ShellTab, selectTab } from '../../../phone/navigation/whereabouts';
+import { type ShellTab, selectTab } from '../../../phone/navigation/navigationState';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { usePhone } from '../../../phone/usePhone';
 import { systemClock } from '../../../platform/clock';

@@ -1,5 +1,5 @@
 import { useCallback } from 'react';
-import { closeTime, openTime, settleTimeTap } from '../../../phone/navigation/whereabouts';
+import { closeTime, openTime, settleTimeTap } from '../../../phone/navigation/navigationState';
 import { useGatewayValue } from '../../../phone/useGatewayValue';
 import { usePhone } from '../../../phone/usePhone';
 import { lazyCode } from '../../../state/lazyCode';

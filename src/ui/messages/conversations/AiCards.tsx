@@ -129,7 +129,7 @@ interface AiDraftCardProps extends Pick<AiDraftBannerProps, 'gateway'> {
 /** A draft is sent in the person's name, so it can be sent only after all of it could be read. */
 function AiDraftCard(props: AiDraftCardProps) {
   const { gateway, draft, result, isOnline, onSend, onDiscard } = props;
-  const answer = useGatewayValue(gateway, (g) => answerTo(g.unheard, draft.id));
+  const answer = useGatewayValue(gateway, (g) => answerTo(g.pendingChanges, draft.id));
   const { tokenName, body } = draft;
   const isSent = answer === 'ai-draft-send';
   const fold = useFold(DRAFT_LINES, BODY_LINE);

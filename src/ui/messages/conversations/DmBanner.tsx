@@ -26,7 +26,7 @@ export function DmBanner({ gateway, friend, callBusy, onCallBack }: DmBannerProp
   const request = useGatewayValue(gateway, (g) =>
     g.features.aiDms === true ? pendingAiRequestFrom(g.ai.aiPermissions, userId) : null,
   );
-  const decision = useGatewayValue(gateway, (g) => decisionOn(g.unheard, userId));
+  const decision = useGatewayValue(gateway, (g) => decisionOn(g.pendingChanges, userId));
   const isOnline = useGatewayValue(gateway, (g) => g.authed);
   const answer = (allow: boolean, requestedAt: number, seePresence?: boolean) =>
     gateway.ai.setAiPermission(userId, allow, 'pending', requestedAt, seePresence);

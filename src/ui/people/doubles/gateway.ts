@@ -35,15 +35,15 @@ interface Others {
 
 /** A gateway with the real friend lists, fed by frames from the test. `others` replaces its other parts. */
 export function createPeopleGateway(others: Others = {}) {
-  const { sent, send, unheard, hear } = createOpenLine(systemClock);
-  const sync = createFriendSync({ send, unheard });
+  const { sent, send, pendingChanges, hear } = createOpenLine(systemClock);
+  const sync = createFriendSync({ send, pendingChanges });
   const gateway = {
     authed: true,
     presenceLive: true,
     dms: { unread: new Map(), mentionUnread: new Map() },
     calls: { dmCalls: new Map() },
-    subscribe: subscribeToAll(sync, unheard),
-    unheard: unheard.of,
+    subscribe: subscribeToAll(sync, pendingChanges),
+    pendingChanges: pendingChanges.of,
     ...others,
     get people() {
       return sync.api;

@@ -44,7 +44,7 @@ export function AiPrivacySection() {
   const permissions = useGatewayValue(gateway, (g) => g.ai.aiPermissions);
   const friends = useGatewayValue(gateway, (g) => g.people.friends);
   const allowsAll = useStore(session, ({ self }) => self?.aiAllowAll === true);
-  const chosenForAll = useGatewayValue(gateway, (g) => g.unheard('set-ai-allow-all').at(-1)?.on);
+  const chosenForAll = useGatewayValue(gateway, (g) => g.pendingChanges('set-ai-allow-all').at(-1)?.on);
   const hasAllowAll = useGatewayValue(gateway, (g) => g.features.aiReach === true);
   const isOnline = useGatewayValue(gateway, (g) => g.authed);
   const hasQuiet = useGatewayValue(gateway, (g) => g.features.aiSettings === true);
@@ -98,12 +98,15 @@ function FriendAi({ entry, name, isOnline, hasQuiet, hasPresence }: FriendAiProp
   const { gateway } = useSettings().phone;
   const { ai } = gateway;
   const { fromUserId, state, quiet, seePresence } = entry;
-  const chosen = useGatewayValue(gateway, (g) => decisionOn(g.unheard, fromUserId)?.allow);
+  const chosen = useGatewayValue(gateway, (g) => decisionOn(g.pendingChanges, fromUserId)?.allow);
   const ofFriend = (change: { readonly fromUserId: string }) => change.fromUserId === fromUserId;
-  const chosenQuiet = useGatewayValue(gateway, (g) => g.unheard('ai-permission-quiet').find(ofFriend)?.quiet);
+  const chosenQuiet = useGatewayValue(
+    gateway,
+    (g) => g.pendingChanges('ai-permission-quiet').find(ofFriend)?.quiet,
+  );
   const chosenPresence = useGatewayValue(
     gateway,
-    (g) => g.unheard('ai-permission-presence').find(ofFriend)?.on,
+    (g) => g.pendingChanges('ai-permission-presence').find(ofFriend)?.on,
   );
   /** Sends along the state that the screen showed: the server refuses a decision on an outdated one. */
   const decide = (allow: boolean, choice?: boolean) =>

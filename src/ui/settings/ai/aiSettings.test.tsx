@@ -145,5 +145,5 @@ test('a decision about a friend’s AI tells the server which state the screen s
   await rerender(section(true));
   await expect.element(cleo).toHaveAccessibleDescription(/^Waiting for the connection/);
   await expect.element(button('Allow AI messages from Ben')).toBeDisabled();
-  expect(await phone.holdsUnheard()).toBe(true);
+  expect(await phone.holdsPendingChanges()).toBe(true);
 });

@@ -18,8 +18,8 @@ const NOT_YET = 'Available once you’re signed in.';
 function PrivacySection() {
   const { session, gateway } = useSettings().phone;
   const self = useStore(session, (now) => now.self);
-  const receipts = useGatewayValue(gateway, (g) => g.unheard('set-read-receipts').at(-1)?.enabled);
-  const lastSeen = useGatewayValue(gateway, (g) => g.unheard('set-share-last-seen').at(-1)?.enabled);
+  const receipts = useGatewayValue(gateway, (g) => g.pendingChanges('set-read-receipts').at(-1)?.enabled);
+  const lastSeen = useGatewayValue(gateway, (g) => g.pendingChanges('set-share-last-seen').at(-1)?.enabled);
   return (
     <SettingsSection title="Privacy">
       <AccountToggle

@@ -24,7 +24,7 @@ export interface EventsSheetFocus {
   readonly focusEventId: string | null;
 }
 
-export interface Whereabouts {
+export interface NavigationState {
   readonly tab: ShellTab;
   /** Null stands for the oldest community. */
   readonly homeCommunityId: string | null;
@@ -44,9 +44,9 @@ export interface Whereabouts {
   readonly joining: boolean;
 }
 
-export type Step = (now: Whereabouts) => Whereabouts;
+export type Step = (now: NavigationState) => NavigationState;
 
-export const AT_START: Whereabouts = {
+export const AT_START: NavigationState = {
   tab: 'messages',
   homeCommunityId: null,
   searchOpen: false,
@@ -60,7 +60,7 @@ export const AT_START: Whereabouts = {
 };
 
 /** The tag of notifications about the open conversation. */
-export function threadTag({ thread }: Whereabouts): NotificationTag | null {
+export function threadTag({ thread }: NavigationState): NotificationTag | null {
   switch (thread?.kind) {
     case 'dm':
       return dmTag(thread.userId);

@@ -16,7 +16,7 @@ import {
   setSearch,
   settleCommunities,
   showCommunity,
-} from './whereabouts';
+} from './navigationState';
 
 const after = (...steps: readonly Step[]) => steps.reduce((now, step) => step(now), AT_START);
 

@@ -22,7 +22,7 @@ type Changes = typeof aiSends &
 const isSame = (a: readonly Frame[], b: readonly Frame[]) =>
   a.length === b.length && a.every((frame, at) => frame === b[at]);
 
-export function createUnheard() {
+export function createPendingChanges() {
   const store = createStore<readonly Frame[]>([], isSame);
   return {
     /** The changes of one type, oldest first. */
@@ -34,4 +34,4 @@ export function createUnheard() {
   };
 }
 
-export type Unheard = ReturnType<typeof createUnheard>;
+export type PendingChanges = ReturnType<typeof createPendingChanges>;
