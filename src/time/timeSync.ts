@@ -7,6 +7,7 @@ import { type Clock, systemClock } from '../platform/clock';
 import { apiOf } from '../state/store';
 import { createTimeActions } from './actions';
 import { timeFrames } from './frames';
+import { createTimeManagement } from './management';
 import { createNamedNotices } from './namedNotices';
 import type { TimeNotice, TimeNoticeContext } from './records';
 import type { timeSends } from './sends';
@@ -24,7 +25,11 @@ export interface TimeSyncOptions {
 export function createTimeSync(options: TimeSyncOptions) {
   const { send, clock = systemClock, rosterOf, requestRoster } = options;
   const time = createTimeState(clock);
-  const actions = { ...createTimeActions(send), doubtAbsences: time.doubtAbsences };
+  const actions = {
+    ...createTimeActions(send),
+    ...createTimeManagement(send),
+    doubtAbsences: time.doubtAbsences,
+  };
   const notices = createNamedNotices({
     clock,
     rosterOf,
