@@ -56,29 +56,31 @@ type Lists<Scope extends string, T> = { readonly [S in Scope]?: readonly T[] };
 /** A field has an entry for a community only after the first frame about it. */
 export interface TimeState {
   readonly memberSchedules: PerCommunity<PerMember<readonly MemberSchedule[]>>;
-  readonly scheduleImpact: PerCommunity<PerMember<Frame>>;
   readonly scheduleDeviations: PerCommunity<PerMember<readonly MemberDeviationRange[]>>;
-  readonly scheduleCorrections: PerCommunity<PerMember<readonly ScheduleCorrection[]>>;
   readonly scheduleRequests: PerCommunity<Lists<'mine' | 'pending', HoursRequest>>;
   readonly leaveTypes: PerCommunity<readonly LeaveType[]>;
   readonly leaveBalances: PerCommunity<PerMember<PerYear<LeaveBalance>>>;
   readonly leaveRequests: PerCommunity<Lists<'mine' | 'pending', LeaveRequest>>;
+  readonly teamAbsences: PerCommunity<TeamAbsences>;
+  readonly sickReports: PerCommunity<Lists<'mine' | 'open', SickReport>>;
+  readonly holidayCalendars: PerCommunity<HolidayCalendars>;
+  readonly workingRules: PerCommunity<WorkingRulesAnswer>;
+  /** The answers that have to be requested again, as they may be out of date. */
+  readonly stale: PerCommunity<StaleMarks>;
+
+  // What only managers see (`management.ts`). No screen uses the fields from here on.
+  readonly scheduleImpact: PerCommunity<PerMember<Frame>>;
+  readonly scheduleCorrections: PerCommunity<PerMember<readonly ScheduleCorrection[]>>;
   readonly leaveSetupLists: PerCommunity<PerYear<readonly LeaveSetupRow[]>>;
   readonly leaveMemberApproved: PerCommunity<PerMember<readonly LeaveRequest[]>>;
   readonly leavePayrolls: PerCommunity<LeavePayroll>;
-  readonly teamAbsences: PerCommunity<TeamAbsences>;
-  readonly sickReports: PerCommunity<Lists<'mine' | 'open', SickReport>>;
   readonly sickHistory: PerCommunity<PerMember<readonly SickReport[]>>;
   readonly sickDefaults: PerCommunity<PerYear<unknown>>;
-  readonly holidayCalendars: PerCommunity<HolidayCalendars>;
   /** The nonces of the latest confirmed writes, oldest first. */
   readonly holidayApplied: PerCommunity<readonly string[]>;
-  readonly workingRules: PerCommunity<WorkingRulesAnswer>;
   readonly workingRulesApplied: PerCommunity<readonly string[]>;
   readonly holidayTemplate: PerCommunity<Frame>;
   readonly holidayImpact: PerCommunity<Frame>;
-  /** The answers that have to be requested again, as they may be out of date. */
-  readonly stale: PerCommunity<StaleMarks>;
 }
 
 type Field = keyof TimeState;
@@ -88,27 +90,27 @@ const none: ReadonlyMap<string, never> = new Map<string, never>();
 
 const EMPTY: TimeState = {
   memberSchedules: none,
-  scheduleImpact: none,
   scheduleDeviations: none,
-  scheduleCorrections: none,
   scheduleRequests: none,
   leaveTypes: none,
   leaveBalances: none,
   leaveRequests: none,
+  teamAbsences: none,
+  sickReports: none,
+  holidayCalendars: none,
+  workingRules: none,
+  stale: none,
+  scheduleImpact: none,
+  scheduleCorrections: none,
   leaveSetupLists: none,
   leaveMemberApproved: none,
   leavePayrolls: none,
-  teamAbsences: none,
-  sickReports: none,
   sickHistory: none,
   sickDefaults: none,
-  holidayCalendars: none,
   holidayApplied: none,
-  workingRules: none,
   workingRulesApplied: none,
   holidayTemplate: none,
   holidayImpact: none,
-  stale: none,
 };
 const FIELDS = Object.keys(EMPTY) as Field[];
 
@@ -132,8 +134,6 @@ const whole = (frame: TimeFrame) => frame;
 
 const READS: Readonly<Record<string, Read>> = {
   'member-schedules': { field: 'memberSchedules', by: 'userId', value: (f) => f.schedules },
-  'member-schedule-impact': { field: 'scheduleImpact', by: 'userId', value: whole },
-  'schedule-corrections': { field: 'scheduleCorrections', by: 'userId', value: (f) => f.corrections },
   'schedule-requests': {
     field: 'scheduleRequests',
     value: (f) => f.requests,
@@ -151,14 +151,6 @@ const READS: Readonly<Record<string, Read>> = {
       ['pending', 'pending'],
     ],
   },
-  'leave-setup-list': { field: 'leaveSetupLists', by: 'leaveYear', value: (f) => f.members, mark: 'setup' },
-  'leave-member-approved': {
-    field: 'leaveMemberApproved',
-    by: 'userId',
-    value: (f) => f.requests,
-    mark: 'approved',
-  },
-  'leave-payroll': { field: 'leavePayrolls', value: (f, now) => ({ ...f, receivedAt: now }) },
   'sick-reports': {
     field: 'sickReports',
     value: (f) => f.reports,
@@ -167,9 +159,19 @@ const READS: Readonly<Record<string, Read>> = {
       ['open', 'sickOpen'],
     ],
   },
-  'sick-member-reports': { field: 'sickHistory', by: 'userId', value: (f) => f.reports },
   'holiday-calendars': { field: 'holidayCalendars', value: whole, applied: 'holidayApplied' },
   'working-rules': { field: 'workingRules', value: whole, applied: 'workingRulesApplied' },
+  'member-schedule-impact': { field: 'scheduleImpact', by: 'userId', value: whole },
+  'schedule-corrections': { field: 'scheduleCorrections', by: 'userId', value: (f) => f.corrections },
+  'leave-setup-list': { field: 'leaveSetupLists', by: 'leaveYear', value: (f) => f.members, mark: 'setup' },
+  'leave-member-approved': {
+    field: 'leaveMemberApproved',
+    by: 'userId',
+    value: (f) => f.requests,
+    mark: 'approved',
+  },
+  'leave-payroll': { field: 'leavePayrolls', value: (f, now) => ({ ...f, receivedAt: now }) },
+  'sick-member-reports': { field: 'sickHistory', by: 'userId', value: (f) => f.reports },
   'holiday-template-preview': { field: 'holidayTemplate', value: whole },
   'holiday-impact': { field: 'holidayImpact', value: whole },
 };

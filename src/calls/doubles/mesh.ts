@@ -1,4 +1,4 @@
-import type { MediaTrack, MediaTracks } from '../../platform/capture/mediaStreams';
+import type { MediaTrack } from '../../platform/capture/mediaStreams';
 import type {
   JoinedPeer,
   Mesh,
@@ -39,11 +39,6 @@ export class FakeMesh implements Mesh {
     if (frame.type === 'rejected') callbacks.onRejected(frame.reason);
   }
 
-  setLocalStream(stream: MediaTracks | null) {
-    this.mic = stream?.getAudioTracks()[0] ?? null;
-    this.video = stream?.getVideoTracks()[0] ?? null;
-  }
-
   async setMicTrack(track: MediaTrack | null) {
     this.mic = track;
   }
@@ -54,10 +49,6 @@ export class FakeMesh implements Mesh {
 
   sendState(state: PeerMediaState) {
     this.states.push(state);
-  }
-
-  async collectStats() {
-    return new Map();
   }
 
   close() {

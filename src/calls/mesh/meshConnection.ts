@@ -76,12 +76,6 @@ export class MeshConnection implements Mesh {
     line.onMessage = (frame) => this.hear(frame);
   }
 
-  setLocalStream(stream: MediaTracks | null): void {
-    const [mic = null] = stream?.getAudioTracks() ?? [];
-    const [camera = null] = stream?.getVideoTracks() ?? [];
-    this.local = { ...this.local, mic, camera };
-  }
-
   setMicTrack(mic: MediaTrack | null): Promise<void> {
     return this.sendNow({ mic }, 'mic');
   }
@@ -90,64 +84,9 @@ export class MeshConnection implements Mesh {
     return this.sendNow({ camera }, 'camera');
   }
 
-  /** Sends the camera again, too: beside a screen it gets less bandwidth, and older clients get only one of them. */
-  setScreenVideo(screen: MediaTrack | null, { h = 1080, fps = 30 }: Partial<ScreenDims> = {}): Promise<void> {
-    return this.sendNow({ screen, screenDims: screen && { h, fps } }, 'screen', 'camera');
-  }
-
-  setScreenAudio(screenAudio: MediaTrack | null): Promise<void> {
-    return this.sendNow({ screenAudio }, 'screenAudio');
-  }
-
   sendState(state: PeerMediaState): void {
     this.lastState = state;
     this.repeatState();
-  }
-
-  sendChat(text: string): void {
-    this.share.say('chat', { text });
-  }
-
-  sendTyping(isTyping: boolean): void {
-    this.share.say('typing', { isTyping });
-  }
-
-  sendReaction(emoji: string): void {
-    this.share.say('reaction', { emoji });
-  }
-
-  sendHand(up: boolean): void {
-    this.share.say('hand', { up });
-  }
-
-  sendControlRequest(to: string): void {
-    this.share.say('control-request', { to });
-  }
-
-  sendControlGrant(to: string): void {
-    this.share.say('control-grant', { to });
-  }
-
-  sendControlDeny(to: string): void {
-    this.share.say('control-deny', { to });
-  }
-
-  sendControlRevoke(to: string): void {
-    this.share.say('control-revoke', { to });
-  }
-
-  /** Returns false when the message was dropped. */
-  sendControlInput(peerId: string, message: unknown): boolean {
-    return this.peers.get(peerId)?.control.send(message) ?? false;
-  }
-
-  isControlChannelOpen(peerId: string): boolean {
-    return this.peers.get(peerId)?.control.isOpen ?? false;
-  }
-
-  async collectStats(): Promise<ReadonlyMap<string, StatsSample>> {
-    const samples = [...this.peers].map(async ([id, peer]) => [id, await peer.sample()] as const);
-    return new Map(await Promise.all(samples));
   }
 
   close(): void {
@@ -259,5 +198,69 @@ export class MeshConnection implements Mesh {
         for (const slot of ['mic', 'camera', 'screen'] as const) await media.limit(slot);
       });
     }
+  }
+
+  // The phone doesn't use the methods from here on.
+
+  /** The microphone, and a camera if there is one, for connections that are made from now on. */
+  setLocalStream(stream: MediaTracks | null): void {
+    const [mic = null] = stream?.getAudioTracks() ?? [];
+    const [camera = null] = stream?.getVideoTracks() ?? [];
+    this.local = { ...this.local, mic, camera };
+  }
+
+  /** Sends the camera again, too: beside a screen it gets less bandwidth, and older clients get only one of them. */
+  setScreenVideo(screen: MediaTrack | null, { h = 1080, fps = 30 }: Partial<ScreenDims> = {}): Promise<void> {
+    return this.sendNow({ screen, screenDims: screen && { h, fps } }, 'screen', 'camera');
+  }
+
+  setScreenAudio(screenAudio: MediaTrack | null): Promise<void> {
+    return this.sendNow({ screenAudio }, 'screenAudio');
+  }
+
+  sendChat(text: string): void {
+    this.share.say('chat', { text });
+  }
+
+  sendTyping(isTyping: boolean): void {
+    this.share.say('typing', { isTyping });
+  }
+
+  sendReaction(emoji: string): void {
+    this.share.say('reaction', { emoji });
+  }
+
+  sendHand(up: boolean): void {
+    this.share.say('hand', { up });
+  }
+
+  sendControlRequest(to: string): void {
+    this.share.say('control-request', { to });
+  }
+
+  sendControlGrant(to: string): void {
+    this.share.say('control-grant', { to });
+  }
+
+  sendControlDeny(to: string): void {
+    this.share.say('control-deny', { to });
+  }
+
+  sendControlRevoke(to: string): void {
+    this.share.say('control-revoke', { to });
+  }
+
+  /** Returns false when the message was dropped. */
+  sendControlInput(peerId: string, message: unknown): boolean {
+    return this.peers.get(peerId)?.control.send(message) ?? false;
+  }
+
+  isControlChannelOpen(peerId: string): boolean {
+    return this.peers.get(peerId)?.control.isOpen ?? false;
+  }
+
+  async collectStats(): Promise<ReadonlyMap<string, StatsSample>> {
+    const samples = [...this.peers].map(async ([id, peer]) => [id, await peer.sample()] as const);
+    return new Map(await Promise.all(samples));
   }
 }

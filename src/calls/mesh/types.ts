@@ -1,7 +1,6 @@
 import type { Frame } from '../../gateway/contracts';
 import type { MediaTrack, MediaTracks } from '../../platform/capture/mediaStreams';
 import type { IceServer, PeerConnection } from '../../platform/network/webrtc';
-import type { StatsSample } from './stats';
 
 /** What the mesh needs of the room's `SignalingClient`, whose frames it takes over. */
 export interface RoomLine {
@@ -75,14 +74,11 @@ export interface MeshOptions {
 
 /** The connections of this device to everybody else in one room, as the call that owns them uses them. */
 export interface Mesh {
-  /** The microphone, and a camera if there is one, for connections that are made from now on. */
-  setLocalStream(stream: MediaTracks | null): void;
   /** `setMicTrack` and `setOutboundVideo` resolve when everybody is sent the track, or has gone; they never reject. */
   setMicTrack(track: MediaTrack | null): Promise<void>;
   setOutboundVideo(track: MediaTrack | null): Promise<void>;
   /** Tells the room now, and everybody who comes later. */
   sendState(state: PeerMediaState): void;
-  collectStats(): Promise<ReadonlyMap<string, StatsSample>>;
   /** Ends every connection. This device's tracks and the socket to the room still belong to the caller. */
   close(): void;
 }
