@@ -11,7 +11,7 @@ import { type LazyCode, lazyCode } from '../state/lazyCode';
 import { LazyScreen, Waiting } from '../ui/controls/LazyScreen';
 import { ScreenBoundary } from '../ui/controls/ScreenBoundary';
 import { createStyles } from '../ui/createStyles';
-import { KeyboardResumeReset } from '../ui/keyboard/resume';
+import { KeyboardResumeReset } from '../ui/keyboard/native/resume';
 import { colors } from '../ui/theme';
 import { LoginScreen } from './auth/LoginScreen';
 import { SideSafeArea } from './SideSafeArea';

@@ -3,7 +3,7 @@ import { useIsForeground } from '../../../state/hooks/useIsForeground';
 import { callInFront } from '../../../state/stores/callInFront';
 import { hasKeyboard } from '../../browserProps';
 import { useConnectionWait } from '../../controls/connectionWait';
-import { useRestoreKeyboardOnResume } from '../../keyboard/resume';
+import { useRestoreKeyboardOnResume } from '../../keyboard/native/resume';
 import { useBackLayer } from '../../overlays/backLayers';
 import { coversComposer, useConversation, useThread, useThreadState } from '../threadContext';
 import { ComposerModel } from './composerModel';

@@ -1,6 +1,6 @@
 // When the app returns to the foreground, focuses the field whose keyboard was open when it left.
-import type { Log } from '../../platform/log';
-import type { InputHandle, KeyboardHost } from './host';
+import type { Log } from '../../../platform/log';
+import type { InputHandle, KeyboardHost } from '../host';
 import { counts, type ReconcileAction } from './reconcile';
 
 type Holder<T> = { readonly current: T };

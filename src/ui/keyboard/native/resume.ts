@@ -1,15 +1,15 @@
 import { type RefObject, useEffect, useLayoutEffect } from 'react';
-import { appState } from '../../platform/appState';
-import { systemClock } from '../../platform/clock';
-import { log } from '../../platform/log';
-import { isForeground } from '../../state/hooks/useIsForeground';
-import { useLatest } from '../../state/hooks/useLatest';
-import * as keyguard from '../../state/stores/keyguardBridge';
-import { BACK_LAYER, topBackLayer } from '../overlays/backLayers';
+import { appState } from '../../../platform/appState';
+import { systemClock } from '../../../platform/clock';
+import { log } from '../../../platform/log';
+import { isForeground } from '../../../state/hooks/useIsForeground';
+import { useLatest } from '../../../state/hooks/useLatest';
+import * as keyguard from '../../../state/stores/keyguardBridge';
+import { BACK_LAYER, topBackLayer } from '../../overlays/backLayers';
+import type { InputHandle } from '../host';
+import { systemKeyboard } from '../systemKeyboard';
 import { startKeyboardDriver } from './driver';
-import type { InputHandle } from './host';
 import { KeyboardRestore } from './restore';
-import { systemKeyboard } from './systemKeyboard';
 
 const restore = new KeyboardRestore({
   host: systemKeyboard,

@@ -1,9 +1,9 @@
 // For a native app only; never runs in a browser, which handles its keyboard itself. Closes the keyboard when the app
 // goes to the background, compares the readings of its state in pairs of samples, and has the focus restored
 // afterwards.
-import type { Cancel, Clock } from '../../platform/clock';
-import type { Log } from '../../platform/log';
-import type { KeyboardHost } from './host';
+import type { Cancel, Clock } from '../../../platform/clock';
+import type { Log } from '../../../platform/log';
+import type { KeyboardHost } from '../host';
 import { type KeyboardEdge, keyboardReconcileAction } from './reconcile';
 import { canRestoreEarly, type KeyboardRestore } from './restore';
 

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
-import { createFakeClock } from '../../platform/doubles/clock';
+import { createFakeClock } from '../../../platform/doubles/clock';
+import type { KeyboardHost } from '../host';
 import { startKeyboardDriver } from './driver';
-import type { KeyboardHost } from './host';
 import { keyboardReconcileAction } from './reconcile';
 import { KeyboardRestore, type RestoreField } from './restore';
 
