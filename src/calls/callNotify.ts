@@ -5,7 +5,7 @@ import { DEFAULT_SERVER_URL, JOIN_TOKEN } from '../vocabulary/config';
 import { httpBase, serverUrlOf } from '../vocabulary/server';
 
 /** What the ringer needs to decline a call by itself, while the app isn't running. */
-export interface DeclineGrant {
+interface DeclineGrant {
   readonly nonce: string;
   readonly url: string;
   readonly joinToken: string;

@@ -30,7 +30,7 @@ interface EventCallGateway {
   subscribe(listener: () => void): () => void;
 }
 
-export interface EventCallBindingOptions {
+interface EventCallBindingOptions {
   readonly gateway: EventCallGateway;
   readonly notify: (text: string) => void;
   /** Asks the person whether to follow the meeting into its new room. */
@@ -40,7 +40,7 @@ export interface EventCallBindingOptions {
   readonly clock?: Pick<Clock, 'now' | 'monotonic'>;
 }
 
-export interface FollowedCall {
+interface FollowedCall {
   readonly inCall: boolean;
   /** Empty without a call. */
   readonly room: string;

@@ -24,7 +24,7 @@ type RingerHost = Pick<
   'showIncomingCall' | 'cancelIncomingCallNotification' | 'isRinging' | 'addCallActionListener'
 >;
 
-export interface RingerState {
+interface RingerState {
   readonly rings: boolean;
   /** A press on the ringer that waits for its call. */
   readonly pressed: { readonly action: 'answer' | 'decline'; readonly roomId: string } | null;

@@ -13,7 +13,7 @@ export class SecretError extends Error {
   }
 }
 
-export type WrapErrorKind = 'bad-input' | 'bad-wrap' | 'bad-pub';
+type WrapErrorKind = 'bad-input' | 'bad-wrap' | 'bad-pub';
 
 /** What the media-key wraps and length-prefixed texts throw. */
 export class WrapError extends Error {

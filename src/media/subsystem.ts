@@ -44,7 +44,7 @@ import { createHeldCopies } from './sync/heldCopies';
 import { createMediaSync } from './sync/mediaSync';
 import type { DeviceKeyHost } from './types';
 
-export interface MediaHosts {
+interface MediaHosts {
   /** The folder with all media of the account on this device, and nothing else. */
   readonly media: () => Folder;
   readonly httpTransfers: HttpTransfers;

@@ -22,7 +22,7 @@ import { isObject } from '../vocabulary/jsonObject';
 export const identityOffers = { secretChats: true, secretV2: true };
 export const threadOffers = { secretText: true };
 
-export interface SecretStatusDevice {
+interface SecretStatusDevice {
   readonly sdId: string;
   readonly v2: boolean;
   readonly lastClaimAt: number;

@@ -5,7 +5,7 @@ import { KeptValue } from './keptValue';
 import { createStore } from './store';
 import { createStoreCell } from './storeCell';
 
-export type Retentions = ReadonlyMap<string, RetentionPick>;
+type Retentions = ReadonlyMap<string, RetentionPick>;
 
 function parse(stored: string | null): Retentions {
   const entries = Object.entries(jsonObject(stored) ?? {});

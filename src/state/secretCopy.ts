@@ -28,7 +28,7 @@ function readMark(stored: string | null): CopyMark | null {
     : null;
 }
 
-export interface CopiedSecret {
+interface CopiedSecret {
   /** False where the app can't read the clipboard later: it never clears a text that it doesn't recognise. */
   readonly willBeCleared: Promise<boolean>;
 }

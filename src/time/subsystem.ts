@@ -5,7 +5,7 @@ import { createWorkLocationSync } from './places/workLocationSync';
 import { timeSends, workPlaceSends } from './sends';
 import { createTimeSync, type TimeSyncOptions } from './timeSync';
 
-export type TimeHosts = Pick<TimeSyncOptions, 'onTimeNotice'>;
+type TimeHosts = Pick<TimeSyncOptions, 'onTimeNotice'>;
 
 export function createTime(gateway: Gateway, hosts: TimeHosts = {}) {
   const { sender, clock, syncs } = gateway;

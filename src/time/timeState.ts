@@ -54,7 +54,7 @@ type PerYear<T> = ReadonlyMap<string, T>;
 type Lists<Scope extends string, T> = { readonly [S in Scope]?: readonly T[] };
 
 /** A field has an entry for a community only after the first frame about it. */
-export interface TimeState {
+interface TimeState {
   readonly memberSchedules: PerCommunity<PerMember<readonly MemberSchedule[]>>;
   readonly scheduleDeviations: PerCommunity<PerMember<readonly MemberDeviationRange[]>>;
   readonly scheduleRequests: PerCommunity<Lists<'mine' | 'pending', HoursRequest>>;

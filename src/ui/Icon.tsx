@@ -6,7 +6,7 @@ import { colors } from './theme';
 
 export type { IconName } from './iconPaths';
 
-export interface IconProps {
+interface IconProps {
   name: IconName;
   size?: number;
   color?: string;

@@ -2,7 +2,7 @@
  * Drawings in a 24 by 24 square. Strokes take the icon's stroke width with round caps and joins, fills lie
  * on top of them. Most strokes come from the Lucide icons, see LICENSES.md.
  */
-export interface IconDrawing {
+interface IconDrawing {
   readonly stroke?: string;
   readonly fill?: string;
 }

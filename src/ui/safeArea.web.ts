@@ -2,7 +2,7 @@ import { createListeners } from '../platform/listeners';
 import { useStore } from '../state/hooks/useStore';
 
 /** The strips at the edges of the screen that belong to the system (notch, gesture bar). */
-export interface SafeInsets {
+interface SafeInsets {
   readonly top: number;
   readonly right: number;
   readonly bottom: number;

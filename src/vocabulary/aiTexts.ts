@@ -266,7 +266,7 @@ export const aiDeclinedAllowLabelFor = (name: string): string => `Allow AI messa
 export const aiDeclinedCancelLabelFor = (name: string): string => `Cancel allowing AI messages from ${name}`;
 export const aiAskLabelFor = (name: string): string => `Ask ${name} now`;
 
-export type AiReachTone = 'ok' | 'warn' | 'danger' | 'neutral';
+type AiReachTone = 'ok' | 'warn' | 'danger' | 'neutral';
 
 interface ReachRow {
   readonly text: string;

@@ -3,7 +3,7 @@
 import { version as packageVersion } from '../../package.json';
 import { parseUrl } from '../platform/network/url';
 
-export interface StunServer {
+interface StunServer {
   readonly urls: string;
 }
 

@@ -19,7 +19,7 @@ export interface RoomHosts extends RoomLineHosts, MicrophoneHosts {
 }
 
 /** The owner of a room, which is called only while the room is open. */
-export interface RoomUser {
+interface RoomUser {
   readonly serverUrl: string;
   readonly name: string;
   getSessionId(): string | null;

@@ -46,7 +46,7 @@ export interface RunningCallHosts extends Omit<RoomHosts, 'clock' | 'mediaStream
   >;
 }
 
-export interface CallStart {
+interface CallStart {
   readonly roomId: string;
   /** What kind of call it is, and with whom. */
   readonly about: Partial<Pick<CallState, 'withFriend' | 'voiceChannel' | 'groupCall'>>;

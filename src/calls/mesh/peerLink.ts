@@ -27,7 +27,7 @@ export interface PeerHosts {
   readonly connectPeer: PeerConnector;
 }
 
-export interface LinkOptions {
+interface LinkOptions {
   readonly peerId: string;
   /**
    * Of two participants one is polite: it leaves the first offer to the other, and when both offer at once it

@@ -26,7 +26,7 @@ export interface Outbound extends Readonly<Record<Slot, MediaTrack | null>> {
   readonly cameraCeilingBps?: number | undefined;
 }
 
-export interface PeerMediaOptions {
+interface PeerMediaOptions {
   readonly isPolite: boolean;
   /** The protocol version that their client has announced, once it is known. */
   readonly getProtocol: () => number | undefined;

@@ -10,7 +10,7 @@ export interface SlotBind {
   readonly mid: string;
 }
 
-export interface OfferLayout {
+interface OfferLayout {
   readonly audioMids: readonly string[];
   readonly videoMids: readonly string[];
   readonly isBound: (slot: Slot) => boolean;

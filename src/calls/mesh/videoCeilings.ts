@@ -40,7 +40,7 @@ const perSenderCameraCeiling = (total: number, peers: number): number => share(t
 
 const cameraScaleForPeers = (peers: number): number => (peers <= 1 ? 1 : peers === 2 ? 1.5 : 2);
 
-export interface EncodingNeeds {
+interface EncodingNeeds {
   /** Whether this very sender carries the screen. */
   readonly isScreen: boolean;
   /** Null while this device shares no screen. */

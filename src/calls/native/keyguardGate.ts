@@ -26,7 +26,7 @@ function lockScreenFloat({ locked, busy }: Omit<PhoneState, 'active'>): 'float' 
 
 const shouldReturnToLockScreen = ({ locked, busy, active }: PhoneState): boolean => locked && !busy && active;
 
-export interface KeyguardRecheckOptions {
+interface KeyguardRecheckOptions {
   readLocked(): boolean;
   isActive(): boolean;
   write(locked: boolean): void;
@@ -63,7 +63,7 @@ function keyguardRecheck({
   };
 }
 
-export interface KeyguardGateHost {
+interface KeyguardGateHost {
   readonly keyguard: Pick<
     typeof phoneKeyguard,
     | 'isKeyguardLocked'

@@ -20,7 +20,7 @@ export interface ProbePeerOptions {
   readonly screenAtJoin?: MediaTrack;
 }
 
-export type ProbeMessage =
+type ProbeMessage =
   | { readonly type: 'offer' | 'answer'; readonly sdp: SessionDescription }
   | { readonly type: 'ice'; readonly candidate: IceCandidate };
 

@@ -35,7 +35,7 @@ export function isNoApprovalCode(typed: string): boolean {
   return code.length > SECRET_APPROVAL_CODE_LEN || fromBase32(code) === null;
 }
 
-export interface ApprovalQr {
+interface ApprovalQr {
   readonly userId: string;
   /** The new device, which asks for approval. */
   readonly sdId: string;

@@ -294,7 +294,7 @@ function bundleBox(bundle: unknown): Bytes | null {
 
 export const isHkBundleShape = (bundle: unknown): bundle is string => bundleBox(bundle) !== null;
 
-export type BundleResult =
+type BundleResult =
   { readonly ok: true; readonly entries: readonly HkBundleEntry[] } | { readonly ok: false };
 
 /** The caller must check each entry: the device that made the bundle can put any secret under any id. */

@@ -95,7 +95,7 @@ const withCached = (keychain: Keychain, entries: readonly HkBundleEntry[]): Keyc
 export const bundleDigest = (bundle: string): string =>
   b64u(sha256(canonicalB64(bundle, SECRET_HK_BUNDLE_MAX_BYTES) ?? utf8(bundle))).slice(0, 22);
 
-export type EntryVerdict = 'held' | 'accepted' | 'not-yet' | 'junk';
+type EntryVerdict = 'held' | 'accepted' | 'not-yet' | 'junk';
 
 const places = new WeakMap<HkListing['order'], ReadonlyMap<string, number>>();
 
@@ -121,7 +121,7 @@ export function judgeEntry(
   return entryDerives(entry) ? 'accepted' : 'junk';
 }
 
-export interface OpenedBundles {
+interface OpenedBundles {
   readonly keychain: Keychain;
   readonly accepted: readonly string[];
   /** A bundle holds keys that the listing does not show yet. */
@@ -275,7 +275,7 @@ export const publisherBundleOk = (
 
 // The done loop.
 
-export interface RetainedKey {
+interface RetainedKey {
   readonly hkId: string;
   /** Ids of the devices that made bundles for the key. */
   readonly makers: readonly string[];
@@ -298,7 +298,7 @@ export type KeychainRequest =
     };
 
 /** Yielded in the middle of long work, so that the caller can let other tasks run before it resumes. */
-export const PAUSE = Symbol('pause');
+const PAUSE = Symbol('pause');
 
 /** Resume it with the response to each request, and after a pause with nothing. */
 export type KeychainSteps = Generator<KeychainRequest | typeof PAUSE, KeychainResult, unknown>;
@@ -506,7 +506,7 @@ export function* toNextRequest(
   return { result: step.value };
 }
 
-export interface KeychainDriver {
+interface KeychainDriver {
   readonly retained: () => Promise<unknown>;
   readonly bundles: (hkId: string) => Promise<unknown>;
   readonly put: (hkId: string, bundle: string | null, acks: readonly string[]) => Promise<unknown>;

@@ -89,7 +89,7 @@ export const PROVISION_FLOWS: ReadonlyMap<string, ProvisionFlow> = new Map([
 
 export type ProvisionFlowName = 'code' | 'link' | 'sas' | 'pair';
 
-export interface ProvisionEphemeral {
+interface ProvisionEphemeral {
   readonly sk: Bytes;
   readonly pub: Bytes;
 }
@@ -177,7 +177,7 @@ export function helloMacFor(
   return secretMac(secret, LABEL_MAC, transcript);
 }
 
-export interface ProvisionRunKeys {
+interface ProvisionRunKeys {
   readonly encKey: Bytes;
   readonly confKey: Bytes;
 }
@@ -371,7 +371,7 @@ export function keyPayloadParts(
 }
 
 /** The start of the key payload as read; `aikSk` is a view of the plaintext and gone once that is wiped. */
-export interface KeyPayloadView extends Pick<ProvisionKeyPayload, 'own' | 'pins' | 'burned'> {
+interface KeyPayloadView extends Pick<ProvisionKeyPayload, 'own' | 'pins' | 'burned'> {
   readonly aikSk: Uint8Array;
   readonly confirmA: Bytes;
 }

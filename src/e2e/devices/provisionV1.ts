@@ -81,7 +81,7 @@ export function newcomerHello(run: NewcomerSide): { data: string; transcript: By
   return { data: encodeHello(helloOf(run, mac, transcript)), transcript };
 }
 
-export interface CheckedHello {
+interface CheckedHello {
   readonly hello: ProvisionHello;
   readonly nSdId: string;
   readonly transcript: Bytes;

@@ -129,7 +129,7 @@ export function newcomerHelloV2(run: NewcomerSide & Ticketed): { frame: Bytes; t
   return { frame: encodeHelloV2(helloOf(run, mac, transcript)), transcript };
 }
 
-export interface CheckedHelloV2 extends Omit<ProvisionHello, 'mac' | 'sig'> {
+interface CheckedHelloV2 extends Omit<ProvisionHello, 'mac' | 'sig'> {
   readonly nSdId: string;
   readonly transcript: Bytes;
 }

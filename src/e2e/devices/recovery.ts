@@ -66,7 +66,7 @@ export const formatRecoveryCode = (code: string): string => inGroups(code);
 
 export const recoveryCodeGroups = (formatted: string): string[] => formatted.split('-').filter(Boolean);
 
-export type RecoveryCodeResult =
+type RecoveryCodeResult =
   | { readonly ok: true; readonly rk: Bytes }
   | { readonly ok: false; readonly reason: 'chars' | 'length' | 'checksum' };
 
@@ -238,7 +238,7 @@ function blobBox(blob: unknown): Bytes | null {
 export const isRecoveryBlobShape = (blob: unknown): blob is string => blobBox(blob) !== null;
 
 export type RecoveryBlobFailure = 'shape' | 'no-open' | 'mismatch' | 'anchor' | 'links' | 'aik';
-export type RecoveryBlobResult =
+type RecoveryBlobResult =
   | { readonly ok: true; readonly contents: RecoveryBlob }
   | { readonly ok: false; readonly reason: RecoveryBlobFailure };
 

@@ -32,7 +32,7 @@ export const MEDIA_WRAPS_MAX_PER_OBJECT = 48;
 
 const ID_MAX = 128;
 
-export interface DeviceKeyPair {
+interface DeviceKeyPair {
   readonly secretKey: Bytes;
   readonly publicKey: Bytes;
 }

@@ -32,13 +32,13 @@ export interface MediaSendTarget {
   readonly legacy?: boolean;
 }
 
-export interface MediaSeal {
+interface MediaSeal {
   readonly mediaId: string;
   readonly epoch: number;
   readonly seal: string;
 }
 
-export interface MediaWrap {
+interface MediaWrap {
   readonly mediaId: string;
   readonly keyId: string;
   readonly wrap: string;

@@ -30,7 +30,7 @@ export interface SealMessageInput extends Pick<SecretHeader, 'kind' | 'uuid' | '
 }
 
 /** Fixed values make the sealing reproducible; wraps are named by device, hidden-key wraps by account. */
-export interface SealMessageOptions {
+interface SealMessageOptions {
   readonly ck?: Uint8Array;
   readonly nonce?: Uint8Array;
   readonly wraps?: ReadonlyMap<string, SealOptions>;

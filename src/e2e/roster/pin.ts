@@ -210,7 +210,7 @@ const isTextList = (value: unknown): boolean => Array.isArray(value) && value.ev
 const absentOr = (value: unknown, test: (value: unknown) => boolean): boolean =>
   value === undefined || test(value);
 
-export const isChainLink = (value: unknown): value is ChainLink =>
+const isChainLink = (value: unknown): value is ChainLink =>
   isObject(value) &&
   isIdentity(value.fromAikPub) &&
   isIdentity(value.toAikPub) &&

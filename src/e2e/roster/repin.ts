@@ -18,7 +18,7 @@ import type { CarriedPin, HeldAik, HeldRoster, RosterPage, RosterPin } from './r
 /** "left-before": the contact gave this identity up; "unsound": what the server shows of it does not add up. */
 export type RepinRefusal = 'left-before' | 'unsound';
 
-export interface RepinStep {
+interface RepinStep {
   readonly pin: RosterPin | null;
   /** More pages are needed: pass the pin back with the next one, as `partial`. */
   readonly needMore: boolean;

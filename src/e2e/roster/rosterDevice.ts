@@ -43,7 +43,7 @@ export const sameDevice = (a: RosterDevice, b: RosterDevice): boolean =>
   a.addedAt === b.addedAt &&
   a.addedEpoch === b.addedEpoch;
 
-export interface CheckedDevice {
+interface CheckedDevice {
   readonly device: RosterDevice;
   readonly sdId: Bytes;
   readonly xPub: Bytes;

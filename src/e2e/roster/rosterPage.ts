@@ -49,7 +49,7 @@ interface Knowledge {
   readonly fresh: boolean;
 }
 
-export interface PageOptions {
+interface PageOptions {
   /** Lets the pin follow signed reset links without asking. The account's own pin never does. */
   readonly quiet?: boolean;
 }

@@ -32,7 +32,7 @@ interface ConnectionInputs {
   readonly onAuth: OnGatewayAuth;
 }
 
-export interface ConnectionHost {
+interface ConnectionHost {
   readonly clock: Clock;
   readonly openSocket: SocketOpener;
 }

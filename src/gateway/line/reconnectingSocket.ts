@@ -28,7 +28,7 @@ const ANSWERS_TO_OPEN = 4;
 
 const PING = JSON.stringify({ type: 'ping' });
 
-export interface ReconnectingSocketOptions {
+interface ReconnectingSocketOptions {
   /** Stands before its lines in the log. */
   readonly name: string;
   readonly url: string;

@@ -34,7 +34,7 @@ interface Exceptions {
   readonly knownBy?: string;
 }
 
-export interface SentFrame<Fields extends object = object, Word extends WithoutLine = WithoutLine>
+interface SentFrame<Fields extends object = object, Word extends WithoutLine = WithoutLine>
   extends Exceptions {
   readonly without: Word;
   /** Never set; it only carries the type of the fields. */

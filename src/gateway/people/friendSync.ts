@@ -21,7 +21,7 @@ import type { friendSends } from './sends';
 export type DevicePresence = PresenceStatus | 'background';
 
 /** The presence that this device reports for the person. */
-export interface OwnPresence {
+interface OwnPresence {
   readonly status: DevicePresence;
   readonly busyUntil?: number | undefined;
   /** A file transfer keeps the app alive out of sight. */

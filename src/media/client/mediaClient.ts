@@ -15,7 +15,7 @@ import { saveToDevice, showFile } from '../file/handOn';
 import type { DirectOffer, LocalMediaStore, MediaSyncApi, Unsubscribe } from '../types';
 import { mediaOffers } from './offers';
 
-export interface MediaClientHosts extends Omit<FetchHosts, 'sync' | 'store'> {
+interface MediaClientHosts extends Omit<FetchHosts, 'sync' | 'store'> {
   readonly sync: FetchHosts['sync'] & Pick<MediaSyncApi, 'onReconnect'>;
   readonly store: FetchHosts['store'] &
     Pick<LocalMediaStore, 'subscribe' | 'localFile' | 'directNameOf' | 'onUnsent' | 'tidy'>;
@@ -53,7 +53,7 @@ export interface MediaClient {
   senderOnPhoneOnly(userId: string): boolean;
 }
 
-export interface MediaClientEngine extends MediaClient {
+interface MediaClientEngine extends MediaClient {
   /** Whether a download is running, which a restart of the app would cut off. */
   isAtWork(): boolean;
   /** Ends all downloads of the account. */

@@ -58,7 +58,7 @@ export interface DirectHost {
   onPartialsCleared(listener: () => void): Unsubscribe;
 }
 
-export interface DirectHostParts extends LinkHosts {
+interface DirectHostParts extends LinkHosts {
   readonly store: LocalMediaStore;
   readonly media: () => Folder;
   readonly holds: TransferHolds;

@@ -32,7 +32,7 @@ interface Running {
   eta: number | null;
 }
 
-export interface DirectSyncOptions {
+interface DirectSyncOptions {
   readonly send: Send<typeof directSends>;
   readonly clock: Clock;
   readonly host: DirectHost;

@@ -18,7 +18,7 @@ interface Load {
   started: boolean;
 }
 
-export type FetchOne = (
+type FetchOne = (
   attachment: Attachment,
   bucket: LiveBucket,
   options: WorkOptions,

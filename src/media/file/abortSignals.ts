@@ -14,7 +14,7 @@ export function firstAbort(...signals: readonly AbortSignal[]): AbortSignal {
   return first.signal;
 }
 
-export interface StallWatch {
+interface StallWatch {
   /** Aborts with the caller's signal, or when the transfer stalls. */
   readonly signal: AbortSignal;
   /** Tells of progress, which restarts the timeout. */

@@ -72,7 +72,7 @@ function createChunkRun(transferId: string, size: number, { key, chunkSize }: Co
 }
 
 /** Takes the plaintext's chunks in their order. */
-export interface Encryptor {
+interface Encryptor {
   readonly keyEnvelope: string;
   /** How many bytes the next chunk must have; null when all are done. */
   nextLength(): number | null;
@@ -93,7 +93,7 @@ export function createEncryptor(
 }
 
 /** Takes the ciphertext's chunks in their order. */
-export interface Decryptor {
+interface Decryptor {
   /** The length of the whole ciphertext. */
   readonly total: number;
   readonly chunkSize: number;

@@ -11,7 +11,7 @@ import { startReading } from './reading';
 import { receiveFile } from './receive';
 import { createScratch } from './scratch';
 
-export interface FileIoHosts {
+interface FileIoHosts {
   readonly media: () => Folder;
   readonly transfers: HttpTransfers;
   readonly clock: Clock;

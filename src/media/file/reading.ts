@@ -1,6 +1,6 @@
 import type { Bytes } from '../../e2e/bytes';
 
-export interface FileReading {
+interface FileReading {
   /** The next `length` bytes. Rejects when the file is gone, or shorter than it was. */
   next(length: number): Promise<Bytes>;
   /** To be called after the last read, wherever that was. */

@@ -66,7 +66,7 @@ function startOpening(
 
 type Opening = ReturnType<typeof startOpening>;
 
-export interface ReceiveHosts {
+interface ReceiveHosts {
   readonly clock: Clock;
   readonly transfers: Pick<HttpTransfers, 'openDownload'>;
   createScratch(size: number): ScratchFile;

@@ -14,7 +14,7 @@ import { createOutgoingFiles, type Outgoing, type OutgoingHosts } from './outgoi
 import { TransferBoard } from './transferBoard';
 import { transferFrames } from './transferFrames';
 
-export interface FileTransferHosts extends IncomingHosts, OutgoingHosts, Pick<GatewayBase, 'selfIdRef'> {
+interface FileTransferHosts extends IncomingHosts, OutgoingHosts, Pick<GatewayBase, 'selfIdRef'> {
   readonly holds: TransferHolds;
   /** When the newest message with this friend was sent. */
   readonly newestTs: (userId: string) => number;

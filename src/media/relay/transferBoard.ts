@@ -19,7 +19,7 @@ interface TransfersState {
   readonly running: ReadonlySet<string>;
 }
 
-export interface BoardHosts {
+interface BoardHosts {
   readonly holds: TransferHolds;
   readonly selfId: () => string;
   /** The time to show for a new transfer with this person, in ms since 1970. */

@@ -34,7 +34,7 @@ export const roomFrames = {
 };
 
 type Readers = Readonly<Record<string, Reader<unknown>>>;
-export type FrameBy<R extends Readers> = { [T in keyof R]: { readonly type: T } & ReadBy<R[T]> }[keyof R];
+type FrameBy<R extends Readers> = { [T in keyof R]: { readonly type: T } & ReadBy<R[T]> }[keyof R];
 
 /** Gives a function that checks a received frame: null for an invalid one, or one of a type that isn't in `readers`. */
 export const frameReader =

@@ -41,7 +41,7 @@ export type MediaSendOutcome =
   /** Only the text is back in its composer: what the camera took can't be sent. */
   | { readonly kind: 'unusable'; readonly picks: PreparedPicks };
 
-export interface MediaSendHosts {
+interface MediaSendHosts {
   readonly clock: Clock;
   readonly running: RunningSends;
   readonly unsent: Pick<UnsentMedia, 'note' | 'giveBack'>;

@@ -38,7 +38,7 @@ interface Entry extends SentDraft {
   readonly isCopied?: boolean;
 }
 
-export interface UnsentMessage extends SentDraft {
+interface UnsentMessage extends SentDraft {
   readonly items: readonly PreparedMedia[];
 }
 

@@ -29,7 +29,7 @@ import type {
   WorkOptions,
 } from '../types';
 
-export interface UploadHosts {
+interface UploadHosts {
   readonly sync: Pick<MediaSyncApi, 'requestUpload' | 'prepareChannelEpoch'>;
   readonly io: Pick<RelayFileIo, 'encryptToFile' | 'putCipher'>;
   readonly store: Pick<LocalMediaStore, 'intake' | 'deleteOwnCopy' | 'forgetDirectNames'>;

@@ -16,7 +16,7 @@ export interface TransferWork {
   readonly receiving: boolean;
 }
 
-export interface TransferServiceParts {
+interface TransferServiceParts {
   readonly work: Readable<TransferWork>;
   readonly owner: ServiceOwner;
   readonly appState: AppState;

@@ -39,12 +39,12 @@ export class StoreRefusal extends Error {
   override readonly name = 'StoreRefusal';
 }
 
-export interface MediaStoreHosts {
+interface MediaStoreHosts {
   readonly media: () => Folder;
   readonly clock: Pick<Clock, 'now'>;
 }
 
-export interface AccountMediaStore extends LocalMediaStore {
+interface AccountMediaStore extends LocalMediaStore {
   /** Deletes all media of the account, also files that are still being written. */
   forget(): Promise<void>;
 }

@@ -19,7 +19,7 @@ export interface PagerActions {
   lookFurther(): void;
 }
 
-export interface PagerView {
+interface PagerView {
   readonly index: number;
   readonly canGoBack: boolean;
   readonly canGoOn: boolean;

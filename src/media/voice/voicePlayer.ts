@@ -26,7 +26,7 @@ export interface VoicePlayerState {
 }
 
 /** A voice note that a screen shows. */
-export interface VoiceNote {
+interface VoiceNote {
   readonly mediaId: string;
   readonly conversationRef: ConversationRef;
   readonly label: string;

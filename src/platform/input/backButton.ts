@@ -3,7 +3,7 @@ import { nextTask } from '../nextTask';
 /** Gives true when it did something, and then the press goes no further. */
 type BackHandler = () => boolean;
 
-export interface BackButton {
+interface BackButton {
   /** The newest handler is asked first. */
   onPress(handler: BackHandler): () => void;
 }

@@ -3,7 +3,7 @@
 import { notAvailable } from '../notAvailable';
 
 /** The system's own pages about this app. */
-export interface SystemSettings {
+interface SystemSettings {
   /** Whether there is a page for the app's notifications and their sounds. */
   readonly hasNotifications: boolean;
   openNotifications(): Promise<void>;

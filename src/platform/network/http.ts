@@ -1,4 +1,4 @@
-export interface HttpRequest {
+interface HttpRequest {
   url: string;
   /** GET when left out. */
   method?: string;

@@ -3,7 +3,7 @@ import { log } from '../log';
 
 type Orientation = 'portrait' | 'landscape';
 
-export interface ScreenOrientationLock {
+interface ScreenOrientationLock {
   /** Whether the screen can be held in another orientation than the device. */
   canLock(): boolean;
   lock(orientation: Orientation): Promise<void>;

@@ -11,7 +11,7 @@ interface Played {
   readonly duration: number;
 }
 
-export interface SoundCheck {
+interface SoundCheck {
   record(ms: number): Promise<Recorded>;
   play(sound: Blob, ms: number): Promise<Played>;
 }

@@ -1,4 +1,4 @@
-export interface ObjectUrl {
+interface ObjectUrl {
   /** Good for pictures and players, until it is released. */
   readonly url: string;
   release(): void;

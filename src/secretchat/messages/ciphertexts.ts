@@ -10,7 +10,7 @@ const PAUSE_MS = 2000;
 const AT_ONCE = 3;
 
 /** "later": the server has not given a conclusive response. */
-export type FetchedCiphertext = { readonly ct: string } | 'gone' | 'later';
+type FetchedCiphertext = { readonly ct: string } | 'gone' | 'later';
 
 export class Ciphertexts {
   private readonly running = new Map<string, Promise<FetchedCiphertext>>();

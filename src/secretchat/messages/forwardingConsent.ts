@@ -3,7 +3,7 @@
 import type { ForwardingWord } from '../vault/types';
 import type { MessageCore } from './messageCore';
 
-export interface ForwardingNote extends ForwardingWord {
+interface ForwardingNote extends ForwardingWord {
   readonly uuid: string;
   /** The message was opened with a warning. */
   readonly warned: boolean;

@@ -25,7 +25,7 @@ export interface OpenedRowView
   readonly warnings: readonly RowWarning[];
 }
 
-export interface ClosedRowView extends Partial<Pick<SecretHeader, 'uuid' | 'editSeq' | 'kind'>> {
+interface ClosedRowView extends Partial<Pick<SecretHeader, 'uuid' | 'editSeq' | 'kind'>> {
   readonly state: 'opening' | SecretOpenFailure;
   /** The message may have been tampered with. */
   readonly red: boolean;

@@ -49,7 +49,7 @@ interface Outcome {
 
 type Opened = Extract<SecretOpenResult, { readonly ok: true }>;
 
-export interface OpeningHooks {
+interface OpeningHooks {
   /** Called when a version is read for the first time, or again after its row has changed. */
   opened(peerId: string, row: SecretDmRow, view: OpenedRowView): void;
   /** Called for a new message that can be read once the person has accepted the friend's new keys. */

@@ -163,7 +163,7 @@ function readEdit(value: unknown): SecretPendingEdit | null {
 
 const present = <T>(values: readonly (T | null)[]): T[] => values.filter((value) => value !== null);
 
-export interface RestoredOutbox {
+interface RestoredOutbox {
   readonly sends: readonly SecretPendingSend[];
   readonly edits: readonly SecretPendingEdit[];
 }

@@ -81,7 +81,7 @@ function secondVersion(me: string, own: RosterPin, peer: RosterPin) {
   };
 }
 
-export interface SealRequest {
+interface SealRequest {
   readonly kind: MessageKind;
   readonly payload: SecretPayload;
   /** The message that an edit replaces, and the number of the edit. */
@@ -96,7 +96,7 @@ export interface SealedFields {
   readonly hkWraps?: readonly { readonly userId: string; readonly hkId: string; readonly wrap: string }[];
 }
 
-export type SealOutcome =
+type SealOutcome =
   | { readonly ok: true; readonly uuid: string; readonly fields: SealedFields }
   | { readonly ok: false; readonly code: 'not-certified' | 'peer-loading' | 'failed' };
 

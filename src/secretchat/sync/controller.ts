@@ -27,7 +27,7 @@ import { NO_SECRETS, type SecretSyncState } from './syncState';
 const RETRY_MS = 5000;
 const RETRY_MAX_MS = 60_000;
 
-export interface SignedIn {
+interface SignedIn {
   readonly userId: string;
   readonly sessionId: string | null;
   readonly nonce: string | null;

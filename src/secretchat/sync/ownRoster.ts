@@ -14,7 +14,7 @@ export interface OwnWalk extends Pick<OwnPageResult, 'events' | 'wasCertified' |
   readonly isNewIdentity: boolean;
 }
 
-export interface OwnRosterHooks {
+interface OwnRosterHooks {
   /** Called when the account's own chain was walked to its end; `sync` waits for it. */
   walked(login: Login, walk: OwnWalk): Promise<void>;
 }

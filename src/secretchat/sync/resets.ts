@@ -23,7 +23,7 @@ interface SignedVeto {
   readonly sig: string;
 }
 
-export interface ResetContext {
+interface ResetContext {
   readonly vault: Pick<SecretVault, 'vetoSig' | 'resetCheckSig'>;
   readonly httpPost: SecretHttpPost;
   readonly clock?: Pick<Clock, 'now' | 'setTimer'>;

@@ -5,7 +5,7 @@ import type { Cancel } from '../../platform/clock';
 import type { SyncCore } from './syncCore';
 import { type ApproverRun, isRunLive, type NewcomerRun, type SecretRun } from './syncState';
 
-export interface Provision {
+interface Provision {
   readonly step: 'await' | 'offer' | 'hello' | 'key' | 'confirm' | 'abort';
   readonly data?: string;
   readonly toSession?: string;

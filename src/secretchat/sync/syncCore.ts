@@ -43,7 +43,7 @@ export interface ReadyLogin extends Login {
 /** Thrown when the connection under which something began is gone, so that it changes nothing on the next one. */
 class Moved extends Error {}
 
-export type WriteOp = 'publish' | 'roster' | 'reset' | 'restore';
+type WriteOp = 'publish' | 'roster' | 'reset' | 'restore';
 export interface WriteAnswer {
   readonly ok: boolean;
   readonly refused?: string;

@@ -3,7 +3,7 @@ import { railTimeLabel } from '../../vocabulary/dates/timeLabels';
 import type { SecretContactView } from '../sync/syncState';
 import { deviceWord, type NamedDevice, SECRET_NUMBER_PATH, secretRefusalText } from './dialogs';
 
-export interface SecretContactState extends Pick<SecretContactView, 'state' | 'reason'> {
+interface SecretContactState extends Pick<SecretContactView, 'state' | 'reason'> {
   readonly verified?: boolean;
   /** The identity before this one vouched for it. */
   readonly vouched?: boolean;

@@ -2,7 +2,7 @@
 import type { SecretAlertKind, SecretNudge } from '../vault/types';
 import { SECRET_CHATS_PATH } from './dialogs';
 
-export interface SecretAlertText {
+interface SecretAlertText {
   readonly text: string;
   readonly yes?: string;
   readonly no?: string;

@@ -67,7 +67,7 @@ export async function noteHeadAlert(
   if (b2Alerts !== record.b2Alerts) await core.save({ ...record, b2Alerts });
 }
 
-export interface SignedMessage {
+interface SignedMessage {
   readonly header: string;
   readonly ct: string;
   readonly sig: string;

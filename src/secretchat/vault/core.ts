@@ -24,7 +24,7 @@ export interface VaultSetup {
 }
 
 /** The device that this one added last. */
-export interface LastAdded {
+interface LastAdded {
   readonly userId: string;
   readonly aikPub: string;
   /** The epoch of the head before the device was added. */

@@ -64,7 +64,7 @@ export function createVaultStore(
   };
 }
 
-export interface DeviceVault {
+interface DeviceVault {
   readonly vault: SecretVault;
   /** The accounts with keys on this phone. */
   accounts(): Promise<readonly string[]>;

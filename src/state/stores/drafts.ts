@@ -25,7 +25,7 @@ export interface UnsavedEdit {
 }
 
 /** What is to be said of picks that could not be attached. */
-export interface LeftOut {
+interface LeftOut {
   readonly dropped: number;
   readonly notice: string | null;
 }

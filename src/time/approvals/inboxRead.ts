@@ -23,7 +23,7 @@ interface TimeInboxState {
   readonly refreshed: boolean;
 }
 
-export interface TimeInbox extends ScreenModel<TimeInboxState> {
+interface TimeInbox extends ScreenModel<TimeInboxState> {
   retry(): void;
   /** Requests the lists even if they are loaded: only a newer one can prove a request gone. */
   refresh(): void;

@@ -15,7 +15,7 @@ import { hoursRequestSpan } from './timeInbox';
 export const HOURS_WITHDRAW_CONFIRM = 'Nothing changes — this just takes it out of the queue.';
 
 /** What the cards need to know of the member whose time is on the screen. */
-export interface OwnTime {
+interface OwnTime {
   readonly scheduleToday: Pick<MemberSchedule, 'effectiveFrom' | 'zone'> | null;
   /** Whether the server supports cancelling approved leave. */
   readonly cancelOn: boolean;
@@ -24,7 +24,7 @@ export interface OwnTime {
   readonly isCompany: boolean;
 }
 
-export type RequestItem =
+type RequestItem =
   | { readonly kind: 'leave'; readonly at: number; readonly r: LeaveRequest }
   | { readonly kind: 'hours'; readonly at: number; readonly h: HoursRequest };
 

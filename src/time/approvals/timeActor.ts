@@ -40,7 +40,7 @@ export const timeSubjectOf = (
   scheduleFrom,
 });
 
-export interface GrantScope {
+interface GrantScope {
   /** The rights that the viewer may hand out. */
   readonly grantable: PermMask;
   readonly canGrantAll: boolean;

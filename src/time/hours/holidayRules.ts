@@ -10,7 +10,7 @@ import {
 const HOLIDAY_EVERY_N_MAX = 50;
 
 /** For holidays from a country's list. */
-export type TemplateRecurrence =
+type TemplateRecurrence =
   | { readonly kind: 'every' }
   /** Every `n` years, starting with `fromYear`. */
   | { readonly kind: 'everyN'; readonly n: number; readonly fromYear: number }
@@ -18,7 +18,7 @@ export type TemplateRecurrence =
   | { readonly kind: 'never' };
 
 /** For holidays that the company adds itself. */
-export type CompanyRecurrence =
+type CompanyRecurrence =
   | { readonly kind: 'fixed'; readonly month: number; readonly day: number }
   /** `n`: the first to the fourth such weekday of the month, or -1 for the last. */
   | { readonly kind: 'nth'; readonly month: number; readonly weekday: number; readonly n: number }

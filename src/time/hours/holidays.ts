@@ -5,7 +5,7 @@ import type { DayBlocks } from './dayBlocks';
 import { type Deviations, effectiveDayBlocks, scheduleForDay } from './schedules';
 
 /** The holiday's name on a day of a calendar. */
-export type HolidayLookup = (calendarId: string, day: CalendarDay) => string | null;
+type HolidayLookup = (calendarId: string, day: CalendarDay) => string | null;
 
 type Version = Pick<MemberSchedule, 'effectiveFrom' | 'blocks' | 'holidayCalendarId'>;
 

@@ -26,7 +26,7 @@ import { dayRules, placementRefusal, planOwnWrite, type RulesOfDay, rulesForCont
 
 const FLEX_SEARCH_DAYS = 14;
 
-export interface HoursEditorInput {
+interface HoursEditorInput {
   readonly userId: string;
   readonly horizonDays: number | undefined;
   /** The device's date when the editor was opened; the editable days and the labels follow it. */

@@ -4,7 +4,7 @@ import type { HolidayCalendars, MemberSchedule, ScheduleDeviation } from '../rec
 import { holidayDayBlocks, holidayLookupOf, holidayNameForDay } from './holidays';
 import { type Deviations, deviationsByDay, type HoursOfDay, scheduleForDay } from './schedules';
 
-export interface MemberHours {
+interface MemberHours {
   readonly deviations: Deviations;
   readonly effectiveFor: HoursOfDay;
   /** The hours of the normal week, without changes of single days. */

@@ -20,7 +20,7 @@ export interface OutEntry extends TeamAbsence {
 }
 
 /** An absence with an exact start and end. */
-export interface TimedAbsence {
+interface TimedAbsence {
   readonly startsAt: number;
   readonly endsAt: number;
   readonly lastDay: CalendarDay;
@@ -33,7 +33,7 @@ interface CoverageInput extends DaySpan {
   readonly out: readonly OutEntry[];
 }
 
-export interface DepartmentCoverage {
+interface DepartmentCoverage {
   readonly department: string;
   readonly size: number;
   /** The most members away on one day, the one who asks included. */

@@ -6,7 +6,7 @@ import { leaveHeldBlocks, leaveTakenBlocks } from './leaveDays';
 
 export type BlocksByDay = ReadonlyMap<CalendarDay, DayBlocks>;
 
-export interface ApprovedLeave {
+interface ApprovedLeave {
   /** The days on which the leave costs any hours. */
   readonly days: ReadonlySet<CalendarDay>;
   /** The hours that no other leave may overlap. */

@@ -34,12 +34,12 @@ export interface LeaveCharge {
 }
 
 /** Minutes taken from each pot. */
-export interface PotSplit {
+interface PotSplit {
   readonly carried: number;
   readonly year: number;
 }
 
-export interface PotOptions {
+interface PotOptions {
   /** When carried hours lapse that aren't divided into lots. */
   readonly expiry?: { readonly day: CalendarDay | null; readonly passed: boolean };
   readonly payouts?: readonly (Pick<LeavePayout, 'minutes'> & Partial<Pick<LeavePayout, 'dayKey'>>)[];

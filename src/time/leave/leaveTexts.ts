@@ -239,7 +239,7 @@ export function leaveRequestWhen(
   return span ? `${first} · ${formatLeaveSpan(span)}` : first;
 }
 
-export interface BalanceWords {
+interface BalanceWords {
   readonly state: 'unset' | 'over' | 'ok';
   readonly headline: string;
   readonly short: string;

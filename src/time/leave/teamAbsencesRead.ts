@@ -33,7 +33,7 @@ export interface TeamAbsencesState {
   covers(fromDay: CalendarDay, toDay: CalendarDay): boolean;
 }
 
-export interface TeamAbsencesRead extends ScreenModel<TeamAbsencesState> {
+interface TeamAbsencesRead extends ScreenModel<TeamAbsencesState> {
   /** The days to show; null for none. */
   setRange(range: DaySpan | null): void;
   /**

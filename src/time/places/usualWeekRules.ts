@@ -30,7 +30,7 @@ export interface WeekdayDraft {
 export type WorkPatternDraft = ReadonlyMap<number, WeekdayDraft>;
 
 /** The weeks in which a member has own marks, against which a new usual week is judged. */
-export interface OwnMarkedWeeks {
+interface OwnMarkedWeeks {
   readonly weeks: readonly (readonly string[])[];
   readonly own: (day: string) => WorkDay;
 }

@@ -25,7 +25,7 @@ export const WORK_FORM_REPLACES_HALVES =
   'Several days are whole days: this replaces the morning and afternoon marks on them.';
 export const WORK_FORM_SAVED = 'Saved.';
 
-export interface PlaceFields {
+interface PlaceFields {
   readonly kind: WorkLocation['kind'];
   /** Empty for any office. */
   readonly officeId: string;

@@ -6,7 +6,7 @@ import type { DayBlocks } from '../hours/dayBlocks';
 import { formatLeaveSpan } from '../leave/leaveDays';
 import type { LeaveRequest, TeamAbsence } from '../records';
 
-export type ColleagueAbsence = TeamAbsence & { readonly userId: string };
+type ColleagueAbsence = TeamAbsence & { readonly userId: string };
 
 function outPhrase({ startTs, endTs }: Pick<TeamAbsence, 'startTs' | 'endTs'>): string {
   return startTs === undefined || endTs === undefined ? 'out' : `out ${timeRangeLabel(startTs, endTs)}`;

@@ -22,9 +22,9 @@ const POORTWACHTER_STEPS: readonly PoortwachterStep[] = [
   { week: 104, label: 'End of wage continuation' },
 ];
 
-export type SickSpell = Pick<SickReport, 'id' | 'fromDay' | 'recoveredDay'>;
+type SickSpell = Pick<SickReport, 'id' | 'fromDay' | 'recoveredDay'>;
 
-export interface DueStep {
+interface DueStep {
   readonly week: number;
   readonly dueDay: CalendarDay;
   readonly done?: true;

@@ -25,7 +25,7 @@ interface SickReportsState {
   readonly listed: readonly SickReport[];
 }
 
-export interface SickReports extends ScreenModel<SickReportsState> {
+interface SickReports extends ScreenModel<SickReportsState> {
   retry(): void;
 }
 

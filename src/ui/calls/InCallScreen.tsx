@@ -19,7 +19,7 @@ import { FullTileBar } from './FullTileBar';
 import { applyHiddenVideo, withAccountNames } from './shownTiles';
 import { TileActionsSheet } from './TileActionsSheet';
 
-export interface InCallScreenProps {
+interface InCallScreenProps {
   readonly call: MobileCall;
   readonly audio: AudioSession;
   readonly title: string | null;

@@ -32,7 +32,7 @@ export interface StageRect {
   readonly h: number;
 }
 
-export interface StageArea {
+interface StageArea {
   readonly w: number;
   readonly h: number;
 }
@@ -45,7 +45,7 @@ export interface StageOptions {
   readonly parkBelow?: number;
 }
 
-export interface StageLayout {
+interface StageLayout {
   readonly rects: ReadonlyMap<string, StageRect>;
   /** Height of the scrolled content; never less than that of the stage. */
   readonly contentH: number;

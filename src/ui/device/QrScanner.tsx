@@ -28,7 +28,7 @@ const SIGN_IN_COPY: QrScannerCopy = {
   back: 'Back to sign in',
 };
 
-export type QrScannerProps = {
+type QrScannerProps = {
   /** Called once in the scanner's lifetime. */
   readonly onScanned: (text: string) => void;
   readonly onCancel: () => void;

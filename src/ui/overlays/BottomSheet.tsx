@@ -34,7 +34,7 @@ export function sheetRoom({ windowHeight, insets, statusBar = 0, extraBottomPad 
   };
 }
 
-export interface BottomSheetProps {
+interface BottomSheetProps {
   onClose: () => void;
   /** Called on back instead of `onClose`, for a sheet with an inner step to close first. */
   onBack?: () => void;

@@ -6,7 +6,7 @@ import type { MobileGateway } from '../../phone/mobileGateway';
 import { useStore } from '../../state/hooks/useStore';
 import { createStore, type Store } from '../../state/store';
 
-export type AddFriendGateway = Pick<MobileGateway, 'people' | 'subscribe'>;
+type AddFriendGateway = Pick<MobileGateway, 'people' | 'subscribe'>;
 
 export interface LandedRequest {
   /** The name of the person it reached. */

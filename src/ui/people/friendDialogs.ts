@@ -26,7 +26,7 @@ export function confirmBlockUser(name: string, onConfirm: () => void): void {
   );
 }
 
-export interface FriendActions {
+interface FriendActions {
   readonly displayName: string;
   /** Name and number, as in `Ada#0042`. */
   readonly username: string;

@@ -6,7 +6,7 @@ import type { Segment } from '../controls/listWidgets';
 
 export type FriendSegment = 'friends' | 'pending' | 'blocked';
 
-export interface FriendLists {
+interface FriendLists {
   readonly friends: readonly Friend[];
   readonly incoming: readonly RequestEntry[];
   readonly outgoing: readonly RequestEntry[];

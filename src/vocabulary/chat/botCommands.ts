@@ -30,10 +30,10 @@ export interface CommandArg {
   readonly value: ArgValue;
 }
 
-export type ArgResult<V extends ArgValue = ArgValue> =
+type ArgResult<V extends ArgValue = ArgValue> =
   { readonly ok: true; readonly value: V } | { readonly ok: false; readonly error: string };
 
-export type CommandArgsResult =
+type CommandArgsResult =
   | { readonly ok: true; readonly args: readonly CommandArg[] }
   | { readonly ok: false; readonly error: string };
 

@@ -5,7 +5,7 @@ import { pruneWhere, withKey, withoutKey } from '../maps';
 import type { ChatMessage, Mention } from './messages';
 import type { Counts } from './unread';
 
-export interface EditFrame {
+interface EditFrame {
   readonly messageId: string;
   readonly body: string;
   readonly editedAt: number;

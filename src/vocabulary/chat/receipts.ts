@@ -3,7 +3,7 @@ import type { ChatMessage } from './messages';
 
 export type DmReceipt = { readonly kind: 'seen'; readonly at: number } | { readonly kind: 'delivered' };
 
-export interface ReceiptInput {
+interface ReceiptInput {
   /** The newest loaded message. */
   readonly last: Pick<ChatMessage, 'fromUserId' | 'ts' | 'deliveredAt'> | undefined;
   readonly myId: string | undefined;

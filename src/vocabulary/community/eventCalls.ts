@@ -21,7 +21,7 @@ type EventTimes = Pick<CommunityEvent, 'startsAt' | 'endsAt' | 'allDay' | 'start
  */
 export type EventCallPhase = 'pending' | 'live' | 'released' | 'moved';
 
-export type EventJoinFailure = 'offline' | 'no-reply' | 'dropped' | 'refused';
+type EventJoinFailure = 'offline' | 'no-reply' | 'dropped' | 'refused';
 export type EventJoinResult =
   { readonly ok: true } | { readonly ok: false; readonly reason: EventJoinFailure };
 
@@ -71,7 +71,7 @@ export function eventJoinAffordance(input: EventJoinInput): EventJoinAffordance 
   return callBusy ? 'busy' : 'join';
 }
 
-export interface EventRoomInput {
+interface EventRoomInput {
   readonly inCall: boolean;
   /** The room of the call that the member is in. */
   readonly room: string;

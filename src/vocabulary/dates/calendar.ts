@@ -159,7 +159,7 @@ export const maskHasWeekday = (mask: WeekdayMask, weekday: number): boolean =>
 
 const DATE_TIME = /^(\d{4})-(\d{2})-(\d{2})T(\d{2}):(\d{2})(?::(\d{2}))?$/;
 
-export interface DateTimeFields extends Readonly<ZoneClock> {
+interface DateTimeFields extends Readonly<ZoneClock> {
   /** The text up to the minutes. The parsed time must format back to it; otherwise the clock never shows that time. */
   readonly value: DateTimeValue;
 }

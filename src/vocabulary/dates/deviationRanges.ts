@@ -5,7 +5,7 @@ interface OfDay {
   readonly dayKey: CalendarDay;
 }
 
-export interface CorrectionKey extends OfDay {
+interface CorrectionKey extends OfDay {
   readonly correctedAt: number;
   readonly correctedBy: string;
 }

@@ -11,10 +11,10 @@ import type { TileAction, TileCopy } from './mediaTexts';
 export { isDirectAttachment } from './retention';
 
 const END_REASONS = ['left', 'failed', 'gone'] as const;
-export type DirectEndReason = (typeof END_REASONS)[number];
+type DirectEndReason = (typeof END_REASONS)[number];
 export const knownEndReason = (value: unknown): DirectEndReason | undefined => knownOf(END_REASONS, value);
 
-export interface DirectSender {
+interface DirectSender {
   readonly senderName: string;
   /** Sent by the signed-in user from another of their devices. */
   readonly self: boolean;

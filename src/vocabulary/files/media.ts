@@ -138,7 +138,7 @@ export const videoAttachments = ofKind('video');
 export const voiceAttachments = ofKind('voice');
 export const videoNoteAttachments = ofKind('videonote');
 
-export type ForwardMediaStep = 'carry' | 'wait' | 'drop';
+type ForwardMediaStep = 'carry' | 'wait' | 'drop';
 
 export function forwardMediaStep(outcome: MediaOutcome): ForwardMediaStep | undefined {
   switch (outcome) {

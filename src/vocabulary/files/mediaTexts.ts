@@ -5,7 +5,7 @@ import type { RetentionPick } from './retention';
 
 export type FormatBytes = (bytes: number) => string;
 
-export interface RetentionCopy {
+interface RetentionCopy {
   readonly short: string;
   readonly label: string;
   readonly hint: string;
@@ -76,7 +76,7 @@ export function mediaTileStateFor(outcome: MediaOutcome, exhausted: boolean): Me
 
 const lowerFirst = (name: string): string => name.charAt(0).toLowerCase() + name.slice(1);
 
-export interface ExpiredTileCopy extends TileCopy {
+interface ExpiredTileCopy extends TileCopy {
   /** Texts for places that don't offer to request the media again. */
   readonly noteLabel: string;
   readonly noteA11y: (name: string) => string;
@@ -121,8 +121,7 @@ export function mediaTileFace(state: DrawnTileState, canRequest: boolean): TileC
 }
 
 /** What a tile does once the server has answered the request for an expired picture. */
-export type MediaRequestStep =
-  { readonly kind: 'load' } | { readonly kind: 'show'; readonly state: DrawnTileState };
+type MediaRequestStep = { readonly kind: 'load' } | { readonly kind: 'show'; readonly state: DrawnTileState };
 
 export function mediaRequestStep(state: MediaRequestState): MediaRequestStep {
   switch (state) {
@@ -167,7 +166,7 @@ export function fileCardStateFor(outcome: MediaOutcome): FileCardState {
   }
 }
 
-export interface FileCardCopy {
+interface FileCardCopy {
   readonly status: string;
   readonly action?: 'download' | 'cancel' | 'retry';
 }

@@ -10,7 +10,7 @@ export const GROUP_CALL_HINT_DELAY_MS = 3000;
 export const friendRequestText = (name: string): string => `${name} sent you a friend request`;
 export const friendAcceptedText = (name: string): string => `${name} accepted your friend request`;
 
-export interface ChannelPing {
+interface ChannelPing {
   readonly author: string;
   readonly body: string;
   readonly kind?: PreviewKind;

@@ -57,7 +57,7 @@ import { idsOf, isLinkedFrom, isSettled, lists, saidRemoved, walkOwn } from './o
 /** How long this device keeps an identity that it got from another one while the roster doesn't list it. */
 export const UNLISTED_KEY_GRACE_MS = 10 * 60_000;
 
-export type OwnStep = Omit<OwnPageResult, 'wasCertified'>;
+type OwnStep = Omit<OwnPageResult, 'wasCertified'>;
 
 const NO_HIDDEN_KEYS = { hk: undefined, anchor: undefined, pendingHks: undefined, joinHk: undefined };
 const NO_KEEPING = { ...NO_HIDDEN_KEYS, seeds: undefined, ownCarried: undefined };

@@ -21,7 +21,7 @@ export async function restoreSeedContext(
     : null;
 }
 
-export interface OwnMessage {
+interface OwnMessage {
   readonly header: string;
   readonly ctHash: string;
   readonly sig: string;

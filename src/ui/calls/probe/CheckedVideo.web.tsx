@@ -3,7 +3,7 @@ import { pause, systemClock } from '../../../platform/clock';
 
 const PLAY_MS = 2500;
 
-export interface VideoFindings {
+interface VideoFindings {
   readonly status: string;
   readonly position: number;
   readonly width: number;

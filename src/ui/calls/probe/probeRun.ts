@@ -10,7 +10,7 @@ interface ProbeState {
 }
 
 /** The runs made while `ProbeScreen` is open. They share the camera and the microphone. */
-export interface ProbeRun extends Readable<ProbeState> {
+interface ProbeRun extends Readable<ProbeState> {
   /** Does nothing while a run goes on. */
   start(): Promise<void>;
   /** Releases the camera and the microphone, after the current run if there is one. */

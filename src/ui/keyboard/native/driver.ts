@@ -15,7 +15,7 @@ const STALL_SAMPLE_MS = 120;
 const MAX_RECHECKS = 4;
 const RESTORE_EARLY_MS = 250;
 
-export type DriverSurroundings = {
+type DriverSurroundings = {
   readonly host: KeyboardHost;
   readonly restore: KeyboardRestore;
   readonly clock: Clock;

@@ -25,7 +25,7 @@ type RestoreCheck = {
 };
 
 /** What restoring the focus needs from the rest of the app. */
-export type RestoreSurroundings = {
+type RestoreSurroundings = {
   readonly host: KeyboardHost;
   readonly log: Pick<Log, 'info'>;
   isActive(): boolean;

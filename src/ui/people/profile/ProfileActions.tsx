@@ -10,7 +10,7 @@ import { colors, iconSize, radius, space, touch, typeScale } from '../../theme';
 import { ACCEPTING, DECLINING } from '../friendTexts';
 import type { ProfileRelationship } from './profileCard';
 
-export interface ProfileActionsProps {
+interface ProfileActionsProps {
   readonly relationship: ProfileRelationship;
   readonly name: string;
   /** False until the server has sent the handle, which a friend request needs. */

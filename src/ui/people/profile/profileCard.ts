@@ -69,7 +69,7 @@ const STANDING: Readonly<Partial<Record<ProfileRelationship, string>>> = {
   blocked: 'Blocked',
 };
 
-export interface ProfileCardInput {
+interface ProfileCardInput {
   /** The server's record; absent until it arrives. */
   readonly profile?: UserProfile;
   readonly fallback: ProfileTarget;

@@ -34,7 +34,7 @@ import { blocksComposer, type SecretSurroundings, secretConversation } from './s
 const TEXT = secretThreadText;
 const IDENTITY_AGAIN_MS = 30_000;
 
-export interface SecretDmScreenProps extends SecretSurroundings, Pick<MuteControlInput, 'gateway'> {
+interface SecretDmScreenProps extends SecretSurroundings, Pick<MuteControlInput, 'gateway'> {
   readonly onBack: () => void;
   readonly onOpenProfile: (profile: ProfileTarget) => void;
   /** Absent where the app can make no calls. */

@@ -16,7 +16,7 @@ import { createStyles } from '../../createStyles';
 import { space } from '../../theme';
 
 /** The form's content, for a token that isn't created yet. */
-export interface TokenDraft {
+interface TokenDraft {
   readonly name: string;
   readonly preset: AiPreset['value'];
   readonly expiry: AiTokenExpiry;

@@ -17,7 +17,7 @@ import { RetentionPicker } from './RetentionPicker';
 import { TrayItems } from './TrayItems';
 import { droppedText, preparingText } from './trayTexts';
 
-export interface MediaTrayProps {
+interface MediaTrayProps {
   readonly items: readonly PreparedMedia[];
   readonly onRemove: (index: number) => void;
   /** Attachments are being prepared or uploaded, and can't be removed meanwhile. */

@@ -23,7 +23,7 @@ import {
 } from './attachRules';
 import { droppedText } from './trayTexts';
 
-export interface AttachmentsState {
+interface AttachmentsState {
   readonly tray: readonly PreparedMedia[];
   /** The person's choice for this message; null if they made none. */
   readonly retention: RetentionPick | null;

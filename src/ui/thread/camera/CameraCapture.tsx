@@ -17,7 +17,7 @@ import { CaptureCamera } from './captureCamera';
 import { LiveCamera } from './LiveCamera';
 import { cameraBlock, videoSound } from './shutterRules';
 
-export interface CameraCaptureProps {
+interface CameraCaptureProps {
   /** Holding the button records a video. */
   readonly videoAllowed: boolean;
   readonly initialCaption: string;

@@ -30,7 +30,7 @@ export interface Capture {
   readonly note: string | null;
 }
 
-export interface CaptureState {
+interface CaptureState {
   readonly lens: Lens;
   readonly flashOn: boolean;
   /** Null while the camera is closed or opening. */
@@ -42,7 +42,7 @@ export interface CaptureState {
   readonly capture: Capture | null;
 }
 
-export interface CaptureHosts {
+interface CaptureHosts {
   readonly openCamera: typeof openCamera;
   readonly clock: Clock;
   /** This and the next two are functions, since their values may change while the camera is open. */

@@ -21,7 +21,7 @@ export type ShutterEvent =
 
 export type ShutterEffect = 'take-photo' | 'arm-video' | 'abort-arming' | 'stop-recording';
 
-export interface ShutterStep {
+interface ShutterStep {
   readonly state: ShutterState;
   readonly effect?: ShutterEffect;
 }

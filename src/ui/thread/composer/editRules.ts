@@ -156,7 +156,7 @@ export function saveEdit(now: Composing): Composing {
 }
 
 /** The waiting edit, as the one to send now; null if none is waiting. */
-export const nextEdit = ({ next, ts }: SentEdit, base: number): SentEdit | null =>
+const nextEdit = ({ next, ts }: SentEdit, base: number): SentEdit | null =>
   next ? { ...next, ts, base } : null;
 
 /** The same before the server has responded to the current edit, whose text goes into `over`. */
