@@ -10,7 +10,7 @@ export type HistoryLoad = 'loading' | 'ready' | 'failed';
 
 interface Wait {
   readonly load: HistoryLoad;
-  /** Starts the wait over; it doesn't ask at once itself. */
+  /** Asks at once, and starts the wait over. */
   readonly retry: () => void;
 }
 
@@ -42,6 +42,9 @@ export function useAskAgain(subject: unknown, answered: boolean, ask: () => void
       setFailed(null);
     };
   }, [subject, answered, round, latestAsk]);
-  const retry = useCallback(() => setRound((last) => last + 1), []);
+  const retry = useCallback(() => {
+    latestAsk.current();
+    setRound((last) => last + 1);
+  }, [latestAsk]);
   return { load: answered ? 'ready' : failed?.subject === subject ? 'failed' : 'loading', retry };
 }

@@ -64,10 +64,7 @@ export function EventsSheet(props: EventsSheetProps) {
       failed={load === 'failed'}
       now={now}
       canJoinCalls={onJoin !== undefined && hasPerm(resolveMask(perms), PERM.JOIN_CALL)}
-      onRetry={() => {
-        requestEvents(id);
-        retry();
-      }}
+      onRetry={retry}
       onRsvp={(eventId, answer) => onRsvp(id, eventId, answer)}
       onJoin={(eventId) => onJoin?.(id, eventId)}
     />

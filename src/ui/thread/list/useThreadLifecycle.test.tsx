@@ -42,7 +42,7 @@ test('the history is requested twice, then given up; a late response still count
   expect(await after(1)).toEqual(['loading', 1]);
   expect(await after(5000)).toEqual(['failed', 0]);
   await hook.act(() => hook.result.current.retry());
-  expect(hook.result.current.load).toBe('loading');
+  expect(await after(0)).toEqual(['loading', 1]);
   expect(await after(10_000)).toEqual(['failed', 1]);
   await hook.act(() => set({ history: { isLoaded: true } }));
   expect(hook.result.current.load).toBe('ready');
