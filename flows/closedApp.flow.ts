@@ -226,6 +226,7 @@ test('a hidden or frozen app and its push messages tell of everything once', asy
   noor('dm-send', { toUserId, body: 'The last one' });
   const isRing = (text: string) => /^(Incoming call|Ben: is calling…)/.test(text);
   await expect.poll(() => phone.told.filter(isRing).length).toBeGreaterThan(1);
+  // The phone rings every four seconds: by now, Ben's message is old enough for his missed call to make a sound, too.
   ben('call-cancel', { toUserId, roomId: 'room' });
   ben('call-log', { withUserId: toUserId, roomId: 'room', outcome: 'missed' });
   await expect.poll(() => callsIn(flow.server.world).get('room')?.event?.outcome).toBe('missed');

@@ -160,3 +160,12 @@ test('a hidden page adds who is calling, and the ring goes on with that', async 
   expect(system.told.at(-1)).toMatchObject({ title: 'Ben', body: 'is calling…', decline: expect.anything() });
   expect(system.told.length).toBeGreaterThan(5);
 });
+
+test('a call of which a hidden page has just told rings on four seconds later, without a second sound before', async () => {
+  const told = { id: RINGING, channelId: 'calls-v1', title: 'Ben', body: 'is calling…', callTag: 'd' };
+  await notifications.display({ ...told, at: Date.now() });
+  await afterSeconds(1);
+  call('d');
+  await afterSeconds(5);
+  expect(system.told.map(({ silent = false }) => silent)).toEqual([false, true, false]);
+});

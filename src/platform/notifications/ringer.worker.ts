@@ -31,8 +31,10 @@ function createNotificationRinger(): Ringer {
         const isTold = told?.callTag === own.callTag;
         // The person has pressed it or swiped it away, or the app is in front and rings by itself.
         if (ringing !== own || (!isFirst && !isTold)) return null;
-        // A hidden page tells of the call, too, and knows who is calling.
-        return isTold ? { title: told.title, body: told.body } : {};
+        if (!isTold) return {};
+        // A hidden page tells of the call, too, and knows who is calling. It may have made a sound just now.
+        const { title, body, at = 0 } = told;
+        return { title, body, silent: isFirst && Date.now() - at < RING_EVERY_MS };
       });
       if (!goesOn) return;
       await new Promise((resolve) => setTimeout(resolve, RING_EVERY_MS));
