@@ -3,6 +3,7 @@ import { log } from '../../platform/log';
 import { BROKEN, type Socket, type SocketOpener } from '../../platform/network/socket';
 import { jsonObject } from '../../vocabulary/jsonObject';
 import type { Frame } from '../contracts';
+import { type RetryLimits, RetryWaits } from './retryWaits';
 
 // A dead connection looks like one on which nobody speaks. What tells them apart is what the server owes: first the open
 // socket, then the answer to the sign-in, and from then on the answers to pings. The socket is replaced at the third beat
@@ -14,30 +15,18 @@ const LAST_PATIENT_BEAT = 6;
 const OPENING_BEAT_MS = 15_000;
 /** While somebody waits to hear whether the connection still works. Slow lines get longer beats. */
 const DOUBT_BEAT_MS = 1000;
-/**
- * A server that closes a connection sooner after the sign-in may have too much to do, or fail on something of this account.
- */
-const SHORT_LIFE_MS = 3000;
-/**
- * While it starts again, a few connections in a row may be as short. And if something that the phone sends breaks them, that
- * is given up after `MOST_TRIES`: the person shouldn't have to wait long for it.
- */
-const MOST_SHORT_LIVES = 3;
 /** The browser opens a socket in about four steps, each of which waits for an answer. */
 const ANSWERS_TO_OPEN = 4;
 
 const PING = JSON.stringify({ type: 'ping' });
 
-interface ReconnectingSocketOptions {
+interface ReconnectingSocketOptions extends RetryLimits {
   /** Stands before its lines in the log. */
   readonly name: string;
   readonly url: string;
   readonly openSocket: SocketOpener;
   readonly clock: Clock;
   readonly pingIntervalMs: number;
-  /** The wait before a lost socket is opened again doubles with each attempt, up to the longest. */
-  readonly firstRetryMs: number;
-  readonly longestRetryMs: number;
   /** Whether the server has yet to answer a sign-in or the like. Until it does, nothing else that it sends counts. */
   readonly mustAnswer: () => boolean;
 }
@@ -60,14 +49,9 @@ export class ReconnectingSocket {
   /** Stops the socket's beat or, between two sockets, the wait. Null before `connect` and after `close`. */
   private stopTimer: Cancel | null = null;
   private missedBeats = 0;
-  private retryMs: number;
-  // Times are those of the monotonic clock: the person may set the phone's clock.
+  private readonly waits: RetryWaits;
+  /** On the monotonic clock, as the person may set the phone's. */
   private openedAt = 0;
-  private letInAt = Number.NEGATIVE_INFINITY;
-  /** How many connections in a row the server closed after a short life. */
-  private shortLives = 0;
-  /** When the socket is opened again if nobody asks for it sooner. */
-  private dueAt = 0;
   /** Whether the server has ever answered a ping. */
   private answersPings = false;
   /** The unanswered pings of this socket; the server answers them in order. */
@@ -77,7 +61,7 @@ export class ReconnectingSocket {
 
   constructor(private readonly options: ReconnectingSocketOptions) {
     this.clock = options.clock;
-    this.retryMs = options.firstRetryMs;
+    this.waits = new RetryWaits(options.clock, options);
   }
 
   get isOpen(): boolean {
@@ -129,7 +113,7 @@ export class ReconnectingSocket {
     if (this.isWaiting) {
       // Not at once: people may go on pressing for as long as the server is down.
       this.stopTimer?.();
-      this.stopTimer = this.clock.setTimer(this.shortestMs - this.sinceOpening, () => this.open());
+      this.stopTimer = this.clock.setTimer(this.waits.shortestMs - this.sinceOpening, () => this.open());
     }
     // While nothing gets through, the browser itself tries ever more seldom. Slow lines need their time, though.
     else if (this.socket && !this.isOpen && this.sinceOpening >= LAST_BEAT * OPENING_BEAT_MS) this.replace();
@@ -138,7 +122,7 @@ export class ReconnectingSocket {
 
   /** To be called when there may be another network: what failed for lack of one says nothing about the server. */
   networkReturned(): void {
-    this.forgetFailures();
+    this.waits.startOver();
     if (this.isWaiting) this.open();
     else if (this.socket && !this.isIn && this.sinceOpening >= OPENING_BEAT_MS) this.replace();
     // The answer to an earlier question may have waited in the phone.
@@ -150,8 +134,7 @@ export class ReconnectingSocket {
    * never will. The new one tells soon whether this server answers pings.
    */
   letIn(): void {
-    this.forgetFailures();
-    this.letInAt = this.clock.monotonic();
+    this.waits.letIn();
     this.pings = [];
     this.beatEvery(this.options.pingIntervalMs);
     this.ping();
@@ -163,17 +146,11 @@ export class ReconnectingSocket {
   }
 
   private get lastBeat(): number {
-    const hasFailedTwice = this.retryMs > 2 * this.options.firstRetryMs;
-    return hasFailedTwice && !this.isIn ? LAST_PATIENT_BEAT : LAST_BEAT;
+    return this.waits.haveGrownTwice && !this.isIn ? LAST_PATIENT_BEAT : LAST_BEAT;
   }
 
   private get isWaiting(): boolean {
     return this.stopTimer !== null && this.socket === null;
-  }
-
-  /** The time between two attempts, however often somebody asks. */
-  private get shortestMs(): number {
-    return this.retryMs / 4;
   }
 
   private get sinceOpening(): number {
@@ -181,7 +158,7 @@ export class ReconnectingSocket {
   }
 
   private open(): void {
-    const { name, url, openSocket, pingIntervalMs, longestRetryMs } = this.options;
+    const { name, url, openSocket, pingIntervalMs } = this.options;
     this.detach();
     this.openedAt = this.clock.monotonic();
     log.info(`[${name}] connecting to ${url}`);
@@ -189,7 +166,7 @@ export class ReconnectingSocket {
     try {
       socket = openSocket(url);
     } catch {
-      this.openIn(this.retryMs);
+      this.openLater();
       return;
     }
     this.socket = socket;
@@ -204,12 +181,8 @@ export class ReconnectingSocket {
     socket.onMessage = (text) => this.receive(text);
     socket.onClose = (code, reason) => {
       log.info(`[${name}] close ${code} ${reason}`);
-      // Some networks break each connection after a moment. Whoever waits there would hardly ever be connected.
-      const wasShort = code !== BROKEN && this.clock.monotonic() - this.letInAt < SHORT_LIFE_MS;
-      this.shortLives = wasShort ? this.shortLives + 1 : 0;
-      const patience = 2 ** Math.max(0, this.shortLives - MOST_SHORT_LIVES);
-      this.retryMs = Math.min(this.retryMs * patience, longestRetryMs);
-      this.lose(this.retryMs);
+      this.waits.ended(code !== BROKEN);
+      this.lose();
     };
   }
 
@@ -258,34 +231,19 @@ export class ReconnectingSocket {
 
   private replace(): void {
     log.warn(`[${this.options.name}] no server traffic — forcing reconnect`);
-    this.lose(0);
+    this.lose(true);
   }
 
-  private lose(waitMs: number): void {
+  private lose(isUrgent = false): void {
     const { isDoubted } = this;
     this.detach();
-    this.openIn(waitMs);
+    this.openLater(isUrgent);
     // It may close the connection for good.
     this.onClose(isDoubted);
   }
 
-  private openIn(ms: number): void {
-    const { firstRetryMs, longestRetryMs } = this.options;
-    const now = this.clock.monotonic();
-    // An attempt that somebody asked for takes no other's place: pressing in a tunnel doesn't make later waits longer.
-    if (this.dueAt <= now) {
-      // After a restart of the server, not all phones come back at the same moment.
-      const chanceMs = (Math.random() * Math.max(0, ms - firstRetryMs)) / 4;
-      this.dueAt = now + ms - chanceMs;
-      this.retryMs = Math.min(this.retryMs * 2, longestRetryMs);
-    }
-    const waitMs = Math.min(ms, Math.max(this.shortestMs, this.dueAt - now));
-    this.stopTimer = this.clock.setTimer(waitMs, () => this.open());
-  }
-
-  private forgetFailures(): void {
-    this.retryMs = this.options.firstRetryMs;
-    this.dueAt = 0;
+  private openLater(isUrgent = false): void {
+    this.stopTimer = this.clock.setTimer(this.waits.next(isUrgent), () => this.open());
   }
 
   /** Drops the socket, its later events and its timer. */
