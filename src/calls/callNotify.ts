@@ -46,9 +46,9 @@ export function createCallNotify(native: Ringer | null, tokenStore: Pick<SecureT
     cancelIncomingCall,
     isRinging: (): boolean => native?.isRinging() ?? false,
     /** Returns the function that removes all listeners. */
-    addCallActionListener(actions: RingerListener): () => void {
+    addCallActionListener(listener: RingerListener): () => void {
       const ends = EVENTS.map((event) => {
-        const act = actions[event];
+        const act = listener[event];
         return act && native?.addListener(event, () => act());
       });
       return () => {

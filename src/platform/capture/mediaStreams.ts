@@ -88,8 +88,8 @@ export const mediaStreams: MediaStreams = {
   },
   async openCamera({ deviceId: chosen, ...video }) {
     const { facingMode } = video;
-    const lens = typeof facingMode === 'object' ? facingMode.exact : facingMode;
-    const deviceId = chosen ?? (lens === 'environment' ? await mainBackCamera() : undefined);
+    const facing = typeof facingMode === 'object' ? facingMode.exact : facingMode;
+    const deviceId = chosen ?? (facing === 'environment' ? await mainBackCamera() : undefined);
     try {
       // Without "exact", browsers open the camera that the person prefers.
       return await open({ video: { ...video, ...(deviceId ? { deviceId: { exact: deviceId } } : {}) } });
