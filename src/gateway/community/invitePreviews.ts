@@ -12,7 +12,7 @@ import type { communitySends } from './sends';
 export class InvitePreviews {
   /** By the invite's code. */
   readonly known: LiveMap<string, InvitePreview>;
-  /** When the invites were asked about whose preview has yet to come. */
+  /** When the previews that have yet to come were asked for. */
   private readonly asked = new Map<string, number>();
 
   constructor(

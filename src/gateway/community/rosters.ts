@@ -15,7 +15,7 @@ export class Rosters {
   readonly known: LiveMaps<string, string, CommunityMember>;
   /** Rosters from before a break of the connection; they are asked for again when next needed. */
   private readonly stale = new Set<string>();
-  /** When the person asked for the rosters that have yet to come. */
+  /** When `request` asked for the rosters that have yet to come. */
   private readonly asked = new Map<string, number>();
 
   constructor(

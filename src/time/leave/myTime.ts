@@ -46,6 +46,7 @@ export function createMyTime(gateway: TimeGateway, first: Community, userId: str
   const { id } = first;
   const openedAt = clock.now();
   const cycle = createAskCycle(gateway, id, clock, needs);
+  // The answer to the last attempt still has some time to come.
   const wait = createWaitLimit(clock, () => !model.get().loaded && cycle.failed.get());
   const steady = createSteadyRoster();
   const namesIn = derived(
