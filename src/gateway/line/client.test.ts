@@ -245,42 +245,42 @@ test('a change made right after the sign-in survives a break, and is not repeate
   expect(written()).toEqual([]);
 });
 
-test('a change that five connections in a row broke on is given up, and the person hears of it', async () => {
+test('a change on which five connections broke is held back until one has lasted, and given up if that breaks with it', async () => {
   const { client, clock, last, signIn, written, told } = setUp();
-  client.connect();
-  signIn();
-  client.send({ type: 'dm-react' });
-  for (let n = 1; n <= 5; n++) {
-    expect([written(), told]).toEqual([['dm-react'], []]);
-    last().drop();
-    await clock.advance(4000);
-    signIn();
-  }
-  expect([written(), told]).toEqual([[], ['lost']]);
-});
-
-test('changes outlast a server that hears nothing, and those that wait behind a harmful one', async () => {
-  const { client, clock, last, signIn, written, told } = setUp();
-  client.connect();
-  signIn();
-  for (const type of ['dm-react', 'block-user']) client.send({ type });
-  const breakFiveTimes = async (comeBack: () => void) => {
+  const signInUnheard = () => {
+    last().accept();
+    client.send({ type: 'hello', sessionToken: 't' });
+    client.markAuthenticated();
+    client.flushOutbox();
+  };
+  const breakFiveTimes = async (comeBack: () => void, expected: readonly string[]) => {
     for (let n = 1; n <= 5; n++) {
+      expect(written()).toEqual(expected);
       last().drop();
       await clock.advance(20_000);
       comeBack();
     }
   };
-  await breakFiveTimes(() => {
-    last().accept();
-    last().deliver({ type: 'pong' });
-    client.send({ type: 'hello', sessionToken: 't' });
-    client.markAuthenticated();
-    client.flushOutbox();
-  });
-  expect([written(), told]).toEqual([['dm-react', 'block-user'], []]);
-  await breakFiveTimes(signIn);
-  expect([written(), told]).toEqual([['block-user'], ['lost']]);
+  client.connect();
+  signIn();
+  for (const type of ['dm-react', 'block-user']) client.send({ type });
+  // A server that is too busy to read hasn't failed on them.
+  await breakFiveTimes(signInUnheard, ['dm-react', 'block-user']);
+  await breakFiveTimes(signIn, ['dm-react', 'block-user']);
+  // It fails on something else.
+  await breakFiveTimes(signIn, []);
+  client.send({ type: 'unblock-user' });
+  expect([written(), told]).toEqual([[], ['waits']]);
+  await clock.advance(15_000);
+  expect(written()).toEqual(['dm-react', 'block-user', 'unblock-user']);
+  last().drop();
+  await clock.advance(1000);
+  signIn();
+  await clock.advance(15_000);
+  expect([written(), told]).toEqual([
+    ['block-user', 'unblock-user'],
+    ['waits', 'lost'],
+  ]);
 });
 
 test('a server that answers a ping only every ten seconds has all changes confirmed, too', async () => {

@@ -51,8 +51,10 @@ export class Outbox {
   private confirmsAll = true;
   /** Whether the server has answered a ping since the sign-in. */
   private isHeard = false;
-  /** How many connections each change was written on that then broke, although the server had read from them. */
-  private readonly losses = new WeakMap<OutboxEntry, number>();
+  /** How many connections in a row broke on unconfirmed changes, although the server had read from them. */
+  private breaks = 0;
+  /** After many such, changes wait until the connection has lasted without them: the server may fail on something else. */
+  private changesWait = false;
   /** How many waiting entries may go out before the next heartbeat. */
   private allowance = OUTBOX_MAX_ENTRIES;
 
@@ -84,7 +86,7 @@ export class Outbox {
   /** A text waits for the earlier ones of its conversation, as long as they may still have to go out. */
   mustWait(frame: Frame): boolean {
     const place = sendPlace(frame);
-    if (place === undefined) return false;
+    if (place === undefined) return this.isHeldBack(frame);
     return !this.isRestored || this.entries.some((e) => this.holdsBack(e) && sendPlace(e.msg) === place);
   }
 
@@ -125,6 +127,7 @@ export class Outbox {
   ponged(unanswered: number): void {
     this.isHeard = true;
     const arrived = this.unconfirmed.ponged(unanswered);
+    if (arrived.size > 0) this.breaks = 0;
     if (this.entries.some((entry) => arrived.has(entry)))
       this.set(this.entries.filter((entry) => !arrived.has(entry)));
   }
@@ -139,18 +142,19 @@ export class Outbox {
     this.underWay.clear();
     this.allowance = OUTBOX_MAX_ENTRIES;
     const lost = this.unconfirmed.lineLost();
-    if (lost.some(({ msg }) => this.wordOf(msg) !== 'repeated')) this.options.onChangeInDoubt?.();
+    const changes = lost.filter(({ msg }) => this.wordOf(msg) === 'repeated');
+    if (changes.length < lost.length) this.options.onChangeInDoubt?.();
     // A server that is too busy to read has not failed on the changes.
-    if (!this.isHeard) return;
-    for (const entry of lost) this.losses.set(entry, (this.losses.get(entry) ?? 0) + 1);
+    if (changes.length === 0 || !this.isHeard) return;
+    if (this.breaks < MOST_TRIES) this.breaks++;
     // Only the first: the server may never have come to those behind it.
-    const harmful = lost.find((entry) => this.losses.get(entry)! >= MOST_TRIES);
-    if (harmful) this.giveUp([harmful]);
+    else this.giveUp(changes.slice(0, 1));
   }
 
   /** Called at sign-in, when the server has said what it supports. */
   setConfirmsAll(confirmsAll: boolean): void {
     this.isHeard = false;
+    this.changesWait = this.breaks >= MOST_TRIES;
     this.confirmsAll = confirmsAll;
     if (!confirmsAll) this.set(this.entries.filter(this.canSettle));
   }
@@ -174,6 +178,7 @@ export class Outbox {
    */
   heartbeat(answersPings: boolean): void {
     this.answersPings = answersPings;
+    this.changesWait = false;
     if (!answersPings) this.ponged(0);
     this.allowance = OUTBOX_MAX_ENTRIES - this.entries.filter(this.isUnderWay).length;
   }
@@ -186,7 +191,7 @@ export class Outbox {
     const ready = this.entries.filter((entry) => {
       const place = sendPlace(entry.msg);
       if (place !== undefined && (!this.isRestored || this.isDoubtful(entry))) heldBack.add(place);
-      return this.isWaiting(entry) && !heldBack.has(place ?? '');
+      return this.isWaiting(entry) && !heldBack.has(place ?? '') && !this.isHeldBack(entry.msg);
     });
     const texts = ready.filter(isText);
     const later = new Set(texts.slice(Math.max(0, this.allowance - (ready.length - texts.length))));
@@ -244,6 +249,8 @@ export class Outbox {
   }
 
   private isWaiting = (entry: OutboxEntry): boolean => isUnwritten(entry) && !this.unconfirmed.has(entry);
+
+  private isHeldBack = (frame: Frame): boolean => this.changesWait && this.isChange(frame);
 
   private wordOf = ({ type }: Frame): WithoutLine => this.options.sentFrames.of(type).without;
 
