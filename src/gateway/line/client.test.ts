@@ -458,6 +458,16 @@ test('a server that lets the phone in and closes each connection at once is aske
     waits.push(await breakAfter(life));
   expect(waits.map(Math.round)).toEqual([1, 1, 1, 2, 4, 8, 16, 30, 30, 1, 1]);
   for (let n = 0; n < 5; n++) expect(Math.round(await breakAfter(200, 1006))).toBe(1);
+
+  for (let n = 0; n < 5; n++) await breakAfter(200);
+  // An attempt that fails in between changes nothing.
+  last().drop();
+  await clock.advance(30_000);
+  expect(Math.round(await breakAfter(200))).toBe(8);
+  signIn();
+  // Nothing answers, so the phone replaces the line itself.
+  await clock.advance(45_000);
+  expect(Math.round(await breakAfter(200))).toBe(1);
 });
 
 test('people who go on writing bring few attempts to a server that closes each connection at once', async () => {

@@ -231,6 +231,7 @@ export class ReconnectingSocket {
 
   private replace(): void {
     log.warn(`[${this.options.name}] no server traffic — forcing reconnect`);
+    this.waits.ended(false);
     this.lose(true);
   }
 

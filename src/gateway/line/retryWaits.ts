@@ -20,7 +20,8 @@ export interface RetryLimits {
 export class RetryWaits {
   private waitMs: number;
   // Times are those of the monotonic clock: the person may set the phone's clock.
-  private letInAt = Number.NEGATIVE_INFINITY;
+  /** When the server let the phone in on this connection, if it did. */
+  private letInAt: number | null = null;
   /** When the next attempt is due if nobody asks for one sooner. */
   private dueAt = 0;
   /** How many connections in a row the server closed after a short life. */
@@ -58,7 +59,10 @@ export class RetryWaits {
    * people would hardly ever be connected there. So only those count that the server closed.
    */
   ended(byServer: boolean): void {
+    // A failed attempt says nothing about how long connections last.
+    if (this.letInAt === null) return;
     const wasShort = byServer && this.clock.monotonic() - this.letInAt < SHORT_LIFE_MS;
+    this.letInAt = null;
     this.shortLives = wasShort ? this.shortLives + 1 : 0;
     this.grow(2 ** Math.max(0, this.shortLives - MOST_SHORT_LIVES));
   }
