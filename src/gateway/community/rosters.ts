@@ -4,7 +4,7 @@ import { LiveMaps } from '../../state/live';
 import type { Signal } from '../../state/signal';
 import { beginRequest } from '../../vocabulary/chat/timing';
 import type { CommunityMember } from '../../vocabulary/community/communities';
-import { withoutKey } from '../../vocabulary/maps';
+import { pruneWhere } from '../../vocabulary/maps';
 import type { Send } from '../line/sentFrames';
 import { type PresenceFrame, withPresence } from '../people/presence';
 import type { communitySends } from './sends';
@@ -55,7 +55,9 @@ export class Rosters {
   onDelta(communityId: string, added: readonly CommunityMember[], removedIds: readonly string[]): void {
     if (!this.known.has(communityId)) return;
     for (const member of added) this.known.setIn(communityId, member.userId, member);
-    this.known.set(communityId, removedIds.reduce<Roster>(withoutKey, this.known.get(communityId)!));
+    const gone = new Set(removedIds);
+    const left = pruneWhere(this.known.get(communityId)!, (_, id) => gone.has(id));
+    this.known.set(communityId, left);
   }
 
   onPresence(frame: PresenceFrame): void {
