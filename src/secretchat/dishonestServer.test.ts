@@ -246,6 +246,32 @@ test.each([
   expect(row).toMatchObject({ body: text, ts: ts + moved, secretRow: { warnings: ['skew'] } });
 });
 
+test('a yes to forwarding that the server dates ahead gives way to a later no', async () => {
+  const people = createPeople();
+  const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
+  const chats = [
+    [ada, ben],
+    [ben, ada],
+  ] as const;
+  for (const [phone, { id }] of chats) {
+    phone.chats.threads.open(id);
+    await people.until('they know one another', () => phone.chats.sendBlock(id) === null);
+    void phone.chats.sending.setAllowForwardOut(id, true);
+  }
+  const mayForward = () => ada.chats.consent.isAllowed(ben.id);
+  await people.until('both allow it', mayForward);
+  people.lies.lie('dm-history', ({ messages, ...frame }) => [
+    {
+      ...frame,
+      messages: (messages as Frame[]).map((row) => ({ ...row, editedAt: Number(row.ts) + DAY_MS })),
+    },
+  ]);
+  ada.chats.threads.open(ben.id);
+  await people.clock.advance(1000);
+  void ben.chats.sending.setAllowForwardOut(ada.id, false);
+  await people.until('he no longer does', () => !mayForward());
+});
+
 test('made-up keys are told apart from those that came and went before anybody saw them', async () => {
   const people = createPeople();
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];

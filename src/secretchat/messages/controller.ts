@@ -15,7 +15,7 @@ import { Editing } from './editing';
 import { ForwardingConsent } from './forwardingConsent';
 import { MessageCore } from './messageCore';
 import type { OpenedRowView, SecretDmRow, SecretDmState } from './messageState';
-import { Opening } from './opening';
+import { Opening, rowTime } from './opening';
 import { SecretOutbox, type SecretOutboxStore } from './outbox';
 import { type SecretSendBlock, sendBlock, textCap } from './sealing';
 import { Seeding } from './seeding';
@@ -245,7 +245,7 @@ export class SecretDmController implements Readable<SecretDmState> {
     const { editSeq } = view;
     if (mine) this.editing.landed(row.id, { editSeq, header: row.envelope?.header, text: row.body });
     this.consent.note(peerId, mine, {
-      at: row.editedAt ?? row.ts,
+      at: rowTime(row),
       sentAt: view.sentAt,
       allow: view.allowForwardOut,
       uuid: view.uuid,

@@ -60,7 +60,7 @@ interface OpeningHooks {
  * The server's time of what the row holds: that of the edit if it is one, otherwise that of the message. If any `editedAt`
  * counted, the server could put an answer below another question unnoticed.
  */
-const rowTime = ({ editedAt = 0, ts, envelope }: SecretDmRow): number =>
+export const rowTime = ({ editedAt = 0, ts, envelope }: SecretDmRow): number =>
   headerOf(envelope?.header ?? '')?.kind === 'edit' ? Math.max(editedAt, ts) : ts;
 const isLeftOut = ({ ct, ctLen }: DeliveredEnvelope): boolean => ct === '' && ctLen !== undefined;
 const identityOf = ({ from, uuid }: SecretHeader): string => `${from.userId}\0${uuid}`;
