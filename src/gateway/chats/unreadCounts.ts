@@ -102,7 +102,8 @@ export class UnreadCounts {
    */
   settleMark(key: string): number | undefined {
     const mark = this.unread.get(key) ? this.marks.get(key) : undefined;
-    if (mark) this.marks.set(key, { ...mark, isUncounted: false });
+    // Counts that are still to come on this connection may lack the mark, too.
+    if (mark && this.repeated.has(key)) this.marks.set(key, { ...mark, isUncounted: false });
     return mark?.upToTs;
   }
 

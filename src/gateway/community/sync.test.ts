@@ -123,6 +123,14 @@ test.each([
   expect(asked('channel-history-req')).toBe(2);
   history([message(20), message(30)]);
   expect(sync.api.unread.get('c1') ?? 0).toBe(0);
+  // So it does on the next connection, where a page comes first.
+  chat().markRead(40);
+  sync.handle({ type: 'auth-ok', features: FEATURES });
+  const newer = say(50);
+  history([message(40), newer]);
+  counted(2);
+  history([message(40), newer]);
+  expect([sync.api.unread.get('c1'), asked('channel-history-req')]).toEqual([1, 3]);
 });
 
 describe('communities', () => {
