@@ -175,7 +175,10 @@ test('a badge counts what is there to read, not what was deleted or a change of 
   expect(unread(again)).toBe(0);
 });
 
-test('a closed thread loads what it missed also if the server lists the threads late, and a message comes before', async () => {
+test.each([
+  ['late', false],
+  ['only on the next connection', true],
+])('a closed thread loads what it missed though others come first, and the list %s', async (_, breaks) => {
   const [ada, ben] = [await people.settled('Ada'), await people.settled('Ben')];
   const write = async (text: string) => {
     void ada.chats.sending.send(ben.id, text);
@@ -191,8 +194,14 @@ test('a closed thread loads what it missed also if the server lists the threads 
   await people.clock.advance(1000);
   await write('three');
   listed.mockRestore();
-  const { ts } = ada.chats.state.byPeer.get(ben.id)!.messages.at(-1)!;
-  threads.listed([{ id: ada.id, lastActivityTs: ts, unread: 3 }]);
+  if (breaks) {
+    await people.until('Ben hears again', () => ben.news.length === 2);
+    ben.cut();
+    ben.connect();
+  } else {
+    const { ts } = ada.chats.state.byPeer.get(ben.id)!.messages.at(-1)!;
+    threads.listed([{ id: ada.id, lastActivityTs: ts, unread: 3 }]);
+  }
   await people.until('he has all', () => ben.reads(ada.id).join() === 'one,two,three');
 });
 

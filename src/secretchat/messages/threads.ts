@@ -132,6 +132,9 @@ export class SecretThreads {
     parts.sending.stored([row.envelope?.header]);
     const isNew = !core.find(peerId, id);
     if (isNew) {
+      // Only the list tells whether others were missed before this one, and the connection may break before it comes.
+      if ((this.isBack || !this.isListed) && core.windows.at(peerId).place !== 'present')
+        this.lacking.add(peerId);
       parts.opening.noteLive(peerId, id);
       const opened = parts.opening.rowFor(peerId, row);
       core.windows.add(peerId, { withUserId: peerId }, opened, this.lastTsOf(peerId));
