@@ -56,7 +56,8 @@ test('a message from before a change of keys says whose keys changed', () => {
 test('a secret message shows what its author signed, and one that can’t be opened only the reason', () => {
   const { rows } = secretThreadRows(
     [
-      opened('1', 'hi', { warnings: ['skew'], forwardedFrom: 'Ben' }),
+      // The server says that it is edited, and its author doesn’t.
+      { ...opened('1', 'hi', { warnings: ['skew'], forwardedFrom: 'Ben' }), editedAt: 2 },
       shut('2', 'bad-sig', true),
       opened('3', '', { kind: 'control', fromUserId: 'me', allowForwardOut: true }),
       opened('4', '', { kind: 'control' }),

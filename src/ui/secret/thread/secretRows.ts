@@ -76,7 +76,7 @@ function threadMessage(
     fromUserId,
     ts,
     ...(reactions && { reactions }),
-    ...(editedAt && { editedAt }),
+    ...(editedAt && secretRow.kind !== 'send' && { editedAt }),
     ...(pinnedAt && { pinnedAt }),
     ...(leaving && { leaving }),
   };
