@@ -613,9 +613,14 @@ test('a text that has to wait tries the line again soon, and makes later waits n
   last().drop();
   await clock.advance(7500);
   expect(sockets.length).toBe(7);
+  await clock.advance(10_000);
+  client.send(message('Still there?'));
+  last().drop();
+  await clock.advance(1);
+  expect(sockets.length).toBe(8);
 });
 
-test('a text replaces an attempt that has hung for 45 seconds, but none that a slow line still needs', async () => {
+test('a text replaces an attempt that has hung for half a minute, but none that a slow line still needs', async () => {
   const { client, clock, sockets, last } = setUp();
   client.connect();
   for (const wait of [1000, 2000]) {
@@ -627,7 +632,7 @@ test('a text replaces an attempt that has hung for 45 seconds, but none that a s
     await clock.advance(0);
     return sockets.length;
   };
-  await clock.advance(44_999);
+  await clock.advance(29_999);
   expect(await write()).toBe(3);
   await clock.advance(1);
   expect(await write()).toBe(4);

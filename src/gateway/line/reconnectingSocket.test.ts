@@ -190,7 +190,7 @@ test.each(['refuses', 'swallows'] as const)(
       void client.awaitLive(5000);
       await clock.advance(4000);
     }
-    expect(line.sockets.length).toBeLessThan(state === 'refuses' ? 90 : 15);
+    expect(line.sockets.length).toBeLessThan(state === 'refuses' ? 90 : 25);
   },
 );
 

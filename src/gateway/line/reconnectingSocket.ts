@@ -13,6 +13,8 @@ const LAST_BEAT = 3;
 /** Before the sign-in, when earlier attempts have failed: the line may be very slow, or the server busy. */
 const LAST_PATIENT_BEAT = 6;
 const OPENING_BEAT_MS = 15_000;
+/** While nothing gets through, the browser itself tries ever more seldom. Slow lines need their time, though. */
+const LONG_OPENING_MS = 30_000;
 /** While somebody waits to hear whether the connection still works. Slow lines get longer beats. */
 const DOUBT_BEAT_MS = 1000;
 /** The browser opens a socket in about four steps, each of which waits for an answer. */
@@ -110,13 +112,9 @@ export class ReconnectingSocket {
 
   /** To be called when the connection is needed and may be dead: asks the server, or tries again sooner. */
   verify(): void {
-    if (this.isWaiting) {
-      // Not at once: people may go on pressing for as long as the server is down.
-      this.stopTimer?.();
-      this.stopTimer = this.clock.setTimer(this.waits.shortestMs - this.sinceOpening, () => this.open());
-    }
-    // While nothing gets through, the browser itself tries ever more seldom. Slow lines need their time, though.
-    else if (this.socket && !this.isOpen && this.sinceOpening >= LAST_BEAT * OPENING_BEAT_MS) this.replace();
+    if (!this.isIn) this.waits.ask();
+    if (this.isWaiting) this.openLater();
+    else if (this.socket && !this.isOpen && this.sinceOpening >= LONG_OPENING_MS) this.replace();
     else if (!this.isDoubted) this.doubt();
   }
 
@@ -232,19 +230,21 @@ export class ReconnectingSocket {
   private replace(): void {
     log.warn(`[${this.options.name}] no server traffic — forcing reconnect`);
     this.waits.ended(false);
-    this.lose(true);
+    this.waits.ask();
+    this.lose();
   }
 
-  private lose(isUrgent = false): void {
+  private lose(): void {
     const { isDoubted } = this;
     this.detach();
-    this.openLater(isUrgent);
+    this.openLater();
     // It may close the connection for good.
     this.onClose(isDoubted);
   }
 
-  private openLater(isUrgent = false): void {
-    this.stopTimer = this.clock.setTimer(this.waits.next(isUrgent), () => this.open());
+  private openLater(): void {
+    this.stopTimer?.();
+    this.stopTimer = this.clock.setTimer(this.waits.next(this.sinceOpening), () => this.open());
   }
 
   /** Drops the socket, its later events and its timer. */

@@ -24,6 +24,8 @@ export class RetryWaits {
   private letInAt: number | null = null;
   /** When the next attempt is due if nobody asks for one sooner. */
   private dueAt = 0;
+  /** Whether somebody has asked for a connection since the last wait began. */
+  private isAsked = false;
   /** How many connections in a row the server closed after a short life. */
   private shortLives = 0;
 
@@ -34,11 +36,6 @@ export class RetryWaits {
     this.waitMs = limits.firstRetryMs;
   }
 
-  /** The time between two attempts, however often somebody asks. */
-  get shortestMs(): number {
-    return this.waitMs / 4;
-  }
-
   get haveGrownTwice(): boolean {
     return this.waitMs > 2 * this.limits.firstRetryMs;
   }
@@ -46,6 +43,7 @@ export class RetryWaits {
   startOver(): void {
     this.waitMs = this.limits.firstRetryMs;
     this.dueAt = 0;
+    this.isAsked = false;
   }
 
   /** To be called when the server has answered the sign-in or the like. */
@@ -67,18 +65,26 @@ export class RetryWaits {
     this.grow(2 ** Math.max(0, this.shortLives - MOST_SHORT_LIVES));
   }
 
+  /** Makes the next wait short. */
+  ask(): void {
+    this.isAsked = true;
+  }
+
   /** The wait from now on until the next attempt. */
-  next(isUrgent = false): number {
-    const ms = isUrgent ? 0 : this.waitMs;
+  next(sinceLastMs: number): number {
+    const { isAsked } = this;
+    this.isAsked = false;
+    // Not at once: people may go on pressing for as long as the server is down.
+    const shortestMs = this.waitMs / 4;
     const now = this.clock.monotonic();
     // An attempt that somebody asked for takes no other's place: pressing in a tunnel doesn't make later waits longer.
     if (this.dueAt <= now) {
       // After a restart of the server, not all phones come back at the same moment.
-      const chanceMs = (Math.random() * Math.max(0, ms - this.limits.firstRetryMs)) / 4;
-      this.dueAt = now + ms - chanceMs;
+      const chanceMs = (Math.random() * (this.waitMs - this.limits.firstRetryMs)) / 4;
+      this.dueAt = now + this.waitMs - chanceMs;
       this.grow(2);
     }
-    return Math.min(ms, Math.max(this.shortestMs, this.dueAt - now));
+    return isAsked ? shortestMs - sinceLastMs : Math.max(shortestMs, this.dueAt - now);
   }
 
   private grow(times: number): void {
