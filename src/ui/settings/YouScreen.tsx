@@ -57,9 +57,8 @@ export function YouScreen({ onSignOut }: { readonly onSignOut: () => void }) {
         <View style={styles.search}>
           <SearchField value={query} onChange={setQuery} placeholder="Search settings" />
         </View>
-        {query.trim() ? (
-          <Results query={query} onOpenStatus={self ? openStatus : undefined} />
-        ) : (
+        <Results query={query} onOpenStatus={self ? openStatus : undefined} />
+        {!query.trim() && (
           <>
             <SettingsSection title="Status">
               <SettingsAction
@@ -144,8 +143,9 @@ function Results({ query, onOpenStatus }: ResultsProps) {
   const hasAny = useSettingsValue((settings) => hits.some((hit) => hit.isOffered(settings)));
   return (
     <>
+      {/* There before the search, as screen readers skip a region that is filled as it appears. */}
       <View aria-live="polite">
-        {!hasAny && (
+        {query.trim() !== '' && !hasAny && (
           <SettingsSection>
             <SettingsNote>Nothing in settings matches “{query.trim()}”.</SettingsNote>
           </SettingsSection>
