@@ -1,5 +1,13 @@
 import { type Ref, useEffect, useMemo, useRef, useState } from 'react';
-import { ActivityIndicator, FlatList, Pressable, useWindowDimensions, View } from 'react-native';
+import {
+  ActivityIndicator,
+  FlatList,
+  Pressable,
+  ScrollView,
+  type ScrollViewProps,
+  useWindowDimensions,
+  View,
+} from 'react-native';
 import { focusView } from '../../../platform/input/focus';
 import { refOf } from '../../../vocabulary/chat/places';
 import { Avatar } from '../../controls/Avatar';
@@ -50,34 +58,39 @@ export function ForwardDestinations({
         onChange={setQuery}
         testID="forward-search"
       />
-      {/* A tap sends the message at once. The second half of a slow double tap on "Forward" must not. */}
-      <NewlyShown question>
-        <FlatList
-          testID="forward-destinations"
-          nestedScrollEnabled
-          keyboardShouldPersistTaps="handled"
-          style={[styles.list, { maxHeight: Math.round(LIST_SHARE * height) }]}
-          data={found}
-          extraData={busyRef}
-          keyExtractor={({ place }) => refOf(place)}
-          ListEmptyComponent={<Text style={styles.nothing}>No conversation matches “{query.trim()}”.</Text>}
-          renderItem={({ item: destination }) => {
-            const busy = refOf(destination.place) === busyRef;
-            return (
-              <Destination
-                ref={busy ? busyRow : undefined}
-                destination={destination}
-                busy={busy}
-                blocked={busyRef !== null}
-                onPress={() => onConfirm(destination)}
-              />
-            );
-          }}
-        />
-      </NewlyShown>
+      <FlatList
+        testID="forward-destinations"
+        renderScrollComponent={(props) => <Scroller {...props} />}
+        nestedScrollEnabled
+        keyboardShouldPersistTaps="handled"
+        style={[styles.list, { maxHeight: Math.round(LIST_SHARE * height) }]}
+        data={found}
+        extraData={busyRef}
+        keyExtractor={({ place }) => refOf(place)}
+        ListEmptyComponent={<Text style={styles.nothing}>No conversation matches “{query.trim()}”.</Text>}
+        renderItem={({ item: destination }) => {
+          const busy = refOf(destination.place) === busyRef;
+          return (
+            <Destination
+              ref={busy ? busyRow : undefined}
+              destination={destination}
+              busy={busy}
+              blocked={busyRef !== null}
+              onPress={() => onConfirm(destination)}
+            />
+          );
+        }}
+      />
     </>
   );
 }
+
+/** A tap on a row sends the message at once. The second half of a slow double tap on "Forward" must not, but may scroll. */
+const Scroller = ({ children, ...props }: ScrollViewProps) => (
+  <ScrollView {...props}>
+    <NewlyShown question>{children}</NewlyShown>
+  </ScrollView>
+);
 
 const KIND_WORD = { dm: 'Direct message', group: 'Group', channel: 'Channel' } as const;
 

@@ -68,7 +68,12 @@ const row = (ref: string) => page.getByTestId(`forward-dest-${ref}`);
 test('if attachments can’t be forwarded, the text is sent alone and the person knows it', async () => {
   await render(<Forward carryMedia={null} />);
   // The second half of a slow double tap on the button that opened the sheet sends nothing.
-  tap(middleOf(row('dm:ann').element()));
+  const place = middleOf(row('dm:ann').element());
+  tap(place);
+  // But a finger can scroll the list at once.
+  expect(page.getByTestId('forward-destinations').element()).toContainElement(
+    document.elementFromPoint(...place) as HTMLElement,
+  );
   await expect
     .element(page.getByTestId('forward-attachment-warning'))
     .toHaveTextContent("The attachment won't be forwarded — only the text.");
