@@ -66,7 +66,7 @@ export interface GatewayAdapter {
   onOutboxDrop?(entries: readonly OutboxEntry[]): void;
   /** A change by the person has to wait for the connection. */
   onChangeKept?(): void;
-  /** A change by the person was dropped: it had waited too long, or the outbox was full. */
+  /** A change by the person was dropped: it had waited too long, the outbox was full, or it broke connections. */
   onChangeLost?(): void;
   /** The connection broke before a change was confirmed that isn't repeated: it may have arrived or not. */
   onChangeInDoubt?(): void;

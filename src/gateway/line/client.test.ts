@@ -273,14 +273,15 @@ test('a change on which five connections broke is held back until one has lasted
   expect([written(), told]).toEqual([[], ['waits']]);
   await clock.advance(15_000);
   expect(written()).toEqual(['dm-react', 'block-user', 'unblock-user']);
-  last().drop();
-  await clock.advance(1000);
-  signIn();
-  await clock.advance(15_000);
-  expect([written(), told]).toEqual([
-    ['block-user', 'unblock-user'],
-    ['waits', 'lost'],
-  ]);
+  for (let n = 1; n <= 2; n++) {
+    last().drop();
+    await clock.advance(1000);
+    signIn();
+    expect([written(), told]).toEqual([
+      ['block-user', 'unblock-user'],
+      ['waits', 'lost'],
+    ]);
+  }
 });
 
 test('a server that answers a ping only every ten seconds has all changes confirmed, too', async () => {

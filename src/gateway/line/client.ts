@@ -169,7 +169,7 @@ export class GatewayClient implements LiveClient {
   markAuthenticated(confirmsAll = true): void {
     this.socket.letIn();
     this.authenticated = true;
-    this.outbox.setConfirmsAll(confirmsAll);
+    this.outbox.signedIn(confirmsAll);
     if (this.isLive) this.settleLiveWaiters(true);
   }
 

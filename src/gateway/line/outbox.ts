@@ -28,7 +28,7 @@ export interface OutboxOptions {
   readonly pendingChanges?: Pick<PendingChanges, 'set'>;
   /** Called with entries that will no longer be sent automatically. */
   readonly onOutboxDrop?: (entries: readonly OutboxEntry[]) => void;
-  /** Called when a change other than a text was dropped: it had waited too long, or the outbox was full. */
+  /** Called when a change other than a text was dropped: it waited too long, the outbox was full, or it broke connections. */
   readonly onChangeLost?: () => void;
   /** Called when the connection breaks before a frame that isn't repeated was confirmed: it may have arrived or not. */
   readonly onChangeInDoubt?: () => void;
@@ -83,10 +83,10 @@ export class Outbox {
     return without === 'repeated' || without === 'once' || this.mustArrive(frame);
   }
 
-  /** A text waits for the earlier ones of its conversation, as long as they may still have to go out. */
+  /** A text waits for the earlier ones of its conversation, as long as they may still go out; a change, while `changesWait`. */
   mustWait(frame: Frame): boolean {
     const place = sendPlace(frame);
-    if (place === undefined) return this.isHeldBack(frame);
+    if (place === undefined) return this.isPutOff(frame);
     return !this.isRestored || this.entries.some((e) => this.holdsBack(e) && sendPlace(e.msg) === place);
   }
 
@@ -146,13 +146,15 @@ export class Outbox {
     if (changes.length < lost.length) this.options.onChangeInDoubt?.();
     // A server that is too busy to read has not failed on the changes.
     if (changes.length === 0 || !this.isHeard) return;
-    if (this.breaks < MOST_TRIES) this.breaks++;
+    this.breaks++;
+    if (this.breaks <= MOST_TRIES) return;
+    this.breaks = 0;
     // Only the first: the server may never have come to those behind it.
-    else this.giveUp(changes.slice(0, 1));
+    this.giveUp(changes.slice(0, 1));
   }
 
   /** Called at sign-in, when the server has said what it supports. */
-  setConfirmsAll(confirmsAll: boolean): void {
+  signedIn(confirmsAll: boolean): void {
     this.isHeard = false;
     this.changesWait = this.breaks >= MOST_TRIES;
     this.confirmsAll = confirmsAll;
@@ -191,7 +193,7 @@ export class Outbox {
     const ready = this.entries.filter((entry) => {
       const place = sendPlace(entry.msg);
       if (place !== undefined && (!this.isRestored || this.isDoubtful(entry))) heldBack.add(place);
-      return this.isWaiting(entry) && !heldBack.has(place ?? '') && !this.isHeldBack(entry.msg);
+      return this.isWaiting(entry) && !heldBack.has(place ?? '') && !this.isPutOff(entry.msg);
     });
     const texts = ready.filter(isText);
     const later = new Set(texts.slice(Math.max(0, this.allowance - (ready.length - texts.length))));
@@ -250,7 +252,7 @@ export class Outbox {
 
   private isWaiting = (entry: OutboxEntry): boolean => isUnwritten(entry) && !this.unconfirmed.has(entry);
 
-  private isHeldBack = (frame: Frame): boolean => this.changesWait && this.isChange(frame);
+  private isPutOff = (frame: Frame): boolean => this.changesWait && this.isChange(frame);
 
   private wordOf = ({ type }: Frame): WithoutLine => this.options.sentFrames.of(type).without;
 

@@ -6,7 +6,7 @@ import type { Clock } from '../../platform/clock';
 const SHORT_LIFE_MS = 3000;
 /**
  * While it starts again, a few connections in a row may be as short. And if something that the phone sends breaks them, that
- * is given up after `MOST_TRIES`: the person shouldn't have to wait long for it.
+ * is held back or given up after `MOST_TRIES`: the person shouldn't have to wait long for it.
  */
 const MOST_SHORT_LIVES = 3;
 
