@@ -55,7 +55,7 @@ async function buildVersion(root: string, name: string, hasPush = false) {
 /**
  * Serves the built app, and `/answer` beside it. `isDown` breaks all connections; `asksWho` redirects everything to a
  * page that asks for a login. Like many hosts, this one sends no caching headers, and the page for unknown addresses. As
- * in some container images, the page always bears the same date, and so seems never to change.
+ * in some container images, all files always bear the same date, and so seem never to change.
  */
 async function serve(dir: string) {
   const state = { isDown: false, asksWho: false, answers: 0, missed: 0 };
@@ -69,10 +69,10 @@ async function serve(dir: string) {
     if (pathname === '/answer') return response.end(`${++state.answers}`);
     if (!pathname.startsWith(BASE)) return response.writeHead(404).end();
     const path = join(dir, pathname.slice(BASE.length));
-    const file = pathname !== BASE && existsSync(path) ? path : join(dir, 'index.html');
-    if (file !== path && pathname !== BASE) state.missed += 1;
-    if (pathname === BASE && request.headers['if-modified-since'] === date)
-      return response.writeHead(304).end();
+    const isThere = pathname === BASE || existsSync(path);
+    const file = pathname !== BASE && isThere ? path : join(dir, 'index.html');
+    if (!isThere) state.missed += 1;
+    if (isThere && request.headers['if-modified-since'] === date) return response.writeHead(304).end();
     response.setHeader('Content-Type', TYPES[extname(file)] ?? 'text/plain');
     response.setHeader('Last-Modified', date);
     response.end(readFileSync(file));
@@ -209,7 +209,12 @@ test('push messages are taken without the server, and by a newer version while t
 
   // The host has only the newer files now.
   await buildVersion(root, 'two', true);
-  await page.evaluate(async () => (await navigator.serviceWorker.ready).update());
-  await expect.poll(() => [...versions.values()]).toEqual(['redundant', 'activated']);
+  await page.reload();
+  await expect
+    .poll(async () => {
+      await page.evaluate(async () => (await navigator.serviceWorker.ready).update());
+      return [...versions.values()];
+    })
+    .toEqual(['redundant', 'activated']);
   await takes('second');
 });

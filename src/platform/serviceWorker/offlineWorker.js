@@ -56,6 +56,8 @@ async function keepNewest(running) {
   // Always the whole page: a host whose files always bear the same date would call the browser's own copy current.
   const page = await (await fetch(START, { cache: 'reload' })).text();
   if (filesOf(page)) await bringVersion(page);
+  // The same goes for this script. The browser looks for a newer one by itself, and finds what this has brought.
+  await (await fetch(self.location.href, { cache: 'reload' })).text();
   // Another window may run an older version, whose files the server no longer has.
   const windows = await self.clients.matchAll({ type: 'window', includeUncontrolled: true });
   if (windows.length > 1) return;
