@@ -11,7 +11,7 @@ export function servedFolder(): Plugin {
   return {
     name: 'served-folder',
     apply: 'build',
-    config: () => ({ build: { emptyOutDir: false } }),
+    config: ({ build }) => ({ build: { emptyOutDir: build?.emptyOutDir ?? false } }),
     configResolved(resolved) {
       config = resolved;
     },
