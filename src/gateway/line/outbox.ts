@@ -28,7 +28,7 @@ export interface OutboxOptions {
   readonly pendingChanges?: Pick<PendingChanges, 'set'>;
   /** Called with entries that will no longer be sent automatically. */
   readonly onOutboxDrop?: (entries: readonly OutboxEntry[]) => void;
-  /** Called when a change other than a text was dropped: it waited too long, the outbox was full, or it broke connections. */
+  /** Called when a change other than a text was dropped: it was too old, the outbox was full, or it broke connections. */
   readonly onChangeLost?: () => void;
   /** Called when the connection breaks before a frame that isn't repeated was confirmed: it may have arrived or not. */
   readonly onChangeInDoubt?: () => void;
@@ -83,7 +83,7 @@ export class Outbox {
     return without === 'repeated' || without === 'once' || this.mustArrive(frame);
   }
 
-  /** A text waits for the earlier ones of its conversation, as long as they may still go out; a change, while `changesWait`. */
+  /** A text waits for earlier ones of its conversation that may still have to go out; a change, while `changesWait`. */
   mustWait(frame: Frame): boolean {
     const place = sendPlace(frame);
     if (place === undefined) return this.isPutOff(frame);
@@ -127,9 +127,9 @@ export class Outbox {
   ponged(unanswered: number): void {
     this.isHeard = true;
     const arrived = this.unconfirmed.ponged(unanswered);
-    if (arrived.size > 0) this.breaks = 0;
-    if (this.entries.some((entry) => arrived.has(entry)))
-      this.set(this.entries.filter((entry) => !arrived.has(entry)));
+    if (!this.entries.some((entry) => arrived.has(entry))) return;
+    this.breaks = 0;
+    this.set(this.entries.filter((entry) => !arrived.has(entry)));
   }
 
   /** Drops the entries that `frame` replaces. To be called before it is written or added. */

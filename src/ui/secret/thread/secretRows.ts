@@ -76,6 +76,7 @@ function threadMessage(
     fromUserId,
     ts,
     ...(reactions && { reactions }),
+    // The server can't call a first version edited: its author signed what it is.
     ...(editedAt && secretRow.kind !== 'send' && { editedAt }),
     ...(pinnedAt && { pinnedAt }),
     ...(leaving && { leaving }),
