@@ -179,8 +179,7 @@ export class ReconnectingSocket {
     socket.onMessage = (text) => this.receive(text);
     socket.onClose = (code, reason) => {
       log.info(`[${name}] close ${code} ${reason}`);
-      this.waits.ended(code !== BROKEN);
-      this.lose();
+      this.lose(code !== BROKEN);
     };
   }
 
@@ -229,14 +228,14 @@ export class ReconnectingSocket {
 
   private replace(): void {
     log.warn(`[${this.options.name}] no server traffic — forcing reconnect`);
-    this.waits.ended(false);
     this.waits.ask();
-    this.lose();
+    this.lose(false);
   }
 
-  private lose(): void {
+  private lose(byServer: boolean): void {
     const { isDoubted } = this;
     this.detach();
+    this.waits.ended(byServer);
     this.openLater();
     // It may close the connection for good.
     this.onClose(isDoubted);
