@@ -1,7 +1,30 @@
 // Properties and styles that the browser needs and that React Native's types don't have.
-import type { ViewStyle } from 'react-native';
+import type { MeasureLayoutOnSuccessCallback, View, ViewStyle } from 'react-native';
 import { readsFromTheRight } from '../vocabulary/text';
 import { createStyles } from './createStyles';
+
+/** React Native got these after 0.71, from which its types are. react-native-web has them as well. */
+declare module 'react-native' {
+  interface ViewProps {
+    tabIndex?: 0 | -1;
+  }
+  interface TextInputProps {
+    enterKeyHint?: 'done' | 'enter' | 'go' | 'next' | 'previous' | 'search' | 'send';
+  }
+  interface ViewStyle {
+    boxShadow?: string;
+    cursor?: 'auto' | 'pointer';
+    outlineOffset?: number;
+    outlineStyle?: 'solid';
+    outlineWidth?: number;
+  }
+  interface TextStyle {
+    userSelect?: 'none' | 'text';
+  }
+  interface NativeMethods {
+    measureLayout(ancestor: View, onSuccess: MeasureLayoutOnSuccessCallback): void;
+  }
+}
 
 // Registered styles get the older names by which Safari knows some properties; plain objects don't.
 const styles = createStyles({ unselectable: { userSelect: 'none' } as ViewStyle });

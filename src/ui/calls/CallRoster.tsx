@@ -114,7 +114,7 @@ const styles = createStyles({
     flexWrap: 'wrap',
     justifyContent: 'center',
     rowGap: space.xl,
-    columnGap: '2%',
+    ...({ columnGap: '2%' } as object),
   },
   person: { alignItems: 'center', gap: space.xs },
   nameLine: {

@@ -272,7 +272,7 @@ const TALL_FROM = 48;
 const styles = createStyles({
   composer: { flexShrink: 1, minHeight: 0 },
   // In a low window, each bar gives way on its own.
-  bars: { display: 'contents' },
+  bars: { display: 'contents' } as object,
   tallField: { borderRadius: radius.md },
   secretField: { borderWidth: 1, borderColor: colors.accentText },
   input: {
