@@ -8,6 +8,7 @@ import { Icon } from '../Icon';
 import { ServerContext } from '../serverContext';
 import { Avatar } from './Avatar';
 import { IconButton } from './IconButton';
+import { SearchField } from './SearchField';
 import { SettingsAction } from './settings/SettingsAction';
 import { SettingsItemRow } from './settings/SettingsItemRow';
 import { SettingsSegmented } from './settings/SettingsSegmented';
@@ -43,6 +44,18 @@ test('an icon button reads out its count and hint, and its touch area is larger 
     if (hit instanceof HTMLElement) hit.click();
   }
   expect(onPress).toHaveBeenCalledOnce();
+});
+
+test('the search key leaves the focus in a field that keeps it', async () => {
+  const onSubmit = vi.fn();
+  await render(
+    <SearchField value="" placeholder="Search" onChange={vi.fn()} onSubmit={onSubmit} staysFocused />,
+  );
+  const field = page.getByLabelText('Search');
+  await field.click();
+  await userEvent.keyboard('{Enter}');
+  expect(onSubmit).toHaveBeenCalledOnce();
+  await expect.element(field).toHaveFocus();
 });
 
 test('a switch row can be toggled with the keyboard', async () => {
