@@ -71,6 +71,9 @@ export default defineConfig({
   },
   test: {
     reporters: ['default', retriedTests],
+    // The app logs thousands of lines, which matter only where a test fails. CI shows all of them, because a test that
+    // passes on a retry doesn't count as failed.
+    silent: process.env.CI ? false : 'passed-only',
     expect: { poll: { timeout: PATIENCE_MS } },
     provide: { patienceMs: PATIENCE_MS },
     // An array, so that a project's own `setupFiles` are added to these instead of replacing them.
