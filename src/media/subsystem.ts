@@ -32,8 +32,8 @@ import { createFileIo } from './file/fileIo';
 import { sweptOnce } from './file/scratch';
 import { BegunUploads } from './relay/begunUploads';
 import { createFileTransfers } from './relay/fileTransfers';
-import { createLazySending } from './send/lazySending';
 import { hasVideo, RunningSends } from './send/runningSends';
+import { createSending } from './send/sending';
 import { SentRetentions } from './send/sentRetentions';
 import { directSends, mediaSends } from './sends';
 import { ServiceOwner } from './service/serviceOwner';
@@ -142,7 +142,7 @@ export function createMedia(gateway: Gateway, hosts: MediaHosts) {
     subscribe: hosts.prefs.subscribe,
   };
   const retentions = new SentRetentions(hosts.secureStore);
-  const sending = createLazySending({
+  const sending = createSending({
     ...hosts,
     clock,
     media,

@@ -59,9 +59,7 @@ export function useForwarding() {
   const close = () => forwarded.set(null);
   const sending = usePhoneForwardSend({
     subject,
-    carryMedia: carriesMedia
-      ? async (...carried) => (await media.sending.get()).carryMedia(...carried)
-      : null,
+    carryMedia: carriesMedia ? media.sending.carryMedia : null,
     post(destination, extras) {
       const problem = subject && postForward({ gateway, subject, destination, extras });
       if (problem) notices.showNotice(problem);

@@ -1,11 +1,13 @@
-// All that is needed to send media. Loaded later than the first screen, because most people read first.
+// All that is needed to send media.
 import type { Clock } from '../../platform/clock';
+import { log } from '../../platform/log';
 import type { Pictures } from '../../platform/mediaFiles/pictures';
 import { videos } from '../../platform/mediaFiles/videos';
 import { shrinkVideo } from '../../platform/mediaFiles/videoTranscoder';
 import type { Folder } from '../../platform/storage/files';
 import type { Pickers } from '../../platform/storage/pickers';
-import type { StoreCell } from '../../state/storeCell';
+import type { SecureStore } from '../../platform/storage/secureStore';
+import { createStoreCell } from '../../state/storeCell';
 import type { DraftStore } from '../../state/stores/drafts';
 import type { NoticeBoard } from '../../state/stores/transientNotice';
 import { mediaTierApplies, type RetentionPick } from '../../vocabulary/files/retention';
@@ -22,10 +24,9 @@ import type { SentRetentions } from './sentRetentions';
 import { UnsentMedia } from './unsentMedia';
 import { createUploads } from './upload';
 
-export interface SendingHosts {
+interface SendingHosts {
   readonly clock: Clock;
-  /** Keeps the notes of messages that are still to be sent. */
-  readonly unsentCell: StoreCell;
+  readonly secureStore: SecureStore;
   readonly pickers: Pickers;
   readonly pictures: Pictures;
   readonly media: () => Folder;
@@ -56,10 +57,12 @@ export interface Sending {
    * there.
    */
   restore(): Promise<void>;
+  /** Resolves when the notes of all messages sent so far are on disk. */
+  noted(): Promise<void>;
   /** Stops keeping what waits in the composers, and leaves what is kept for the next window or sign-in. */
   setAside(): void;
   /** Stops as well, and deletes what is kept. */
-  forget(): void;
+  forget(): Promise<void>;
 }
 
 export function createSending(hosts: SendingHosts): Sending {
@@ -71,7 +74,9 @@ export function createSending(hosts: SendingHosts): Sending {
     shrinkVideo,
     takes: offers,
   });
-  const unsent = new UnsentMedia(hosts.unsentCell, hosts.media, () => hosts.notices.showNotice(NOT_KEPT));
+  /** Holds the notes of messages that are still to be sent. */
+  const cell = createStoreCell(hosts.secureStore, 'rozerivu.unfinishedSends.v1');
+  const unsent = new UnsentMedia(cell, hosts.media, () => hosts.notices.showNotice(NOT_KEPT));
   const sends = new MediaSends({
     clock,
     running,
@@ -103,15 +108,17 @@ export function createSending(hosts: SendingHosts): Sending {
     restore() {
       stop();
       stop = keepTrays(drafts, unsent);
-      return sends.restore();
+      return sends.restore().catch((error) => log.warn('[media] could not look for unsent messages', error));
     },
+    noted: () => cell.inTurn(async () => {}),
     setAside() {
       stop();
       unsent.setAside();
     },
-    forget() {
+    async forget() {
       stop();
       unsent.forget();
+      await cell.delete();
     },
   };
 }

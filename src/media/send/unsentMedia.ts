@@ -1,6 +1,7 @@
 // Media in a composer or on their way to the server are in no outbox yet. Until they are, they are kept on disk here,
 // so that nothing is lost when the app ends.
 
+import { whenIdle } from '../../platform/idle';
 import { log } from '../../platform/log';
 import { type Folder, isDiskFull } from '../../platform/storage/files';
 import { notePending } from '../../platform/storage/pendingWork';
@@ -100,6 +101,8 @@ export class UnsentMedia {
    */
   async giveBack(take: (message: UnsentMessage) => void): Promise<void> {
     const { life } = this;
+    // The list of conversations comes first, because the person waits for it.
+    await whenIdle();
     const old = (await this.kept.load()).filter(({ id }) => !this.noted.has(id));
     const folder = this.media();
     await folder.ready;

@@ -6,8 +6,8 @@ import type { LongTextApi } from '../../gateway/chats/longTextSync';
 import type { PrivateReply } from '../../gateway/chats/privateReplies';
 import type { MediaClient } from '../../media/client/mediaClient';
 import type { MediaOffers } from '../../media/client/offers';
-import type { LazySending } from '../../media/send/lazySending';
 import type { RunningSends } from '../../media/send/runningSends';
+import type { Sending } from '../../media/send/sending';
 import type { SentRetentions } from '../../media/send/sentRetentions';
 import type { DirectSyncApi, MediaSyncApi } from '../../media/types';
 import type { FileHosts } from '../../media/viewer/shownFile';
@@ -186,8 +186,7 @@ export interface ConversationMedia extends FileHosts, Omit<PictureHosts, 'canReq
   readonly retentions: Pick<SentRetentions, 'of'>;
   /** The messages with media that are being uploaded, and the attachments in preparation for the next one. */
   readonly sends: Pick<RunningSends, 'byKey' | 'stop' | 'preparing' | 'prepare'>;
-  /** The code that picks and sends media, which is loaded when it is needed. */
-  readonly sending: Pick<LazySending, 'get'>;
+  readonly sending: Pick<Sending, 'picking' | 'sends'>;
   /** What the server allows for media now. */
   offers(): MediaOffers;
 }

@@ -34,12 +34,11 @@ function start() {
 }
 
 /** The composer without its screen. */
-async function compose() {
+function compose() {
   const all = start();
   const thread = createThread(all.conversation);
   const model = new ComposerModel(thread);
   model.attachments.open();
-  await model.attachments.load();
   const text = () => model.field.store.get().text;
   return { ...all, thread, model, text, tray: () => model.attachments.store.get().tray };
 }
@@ -146,7 +145,7 @@ test('a message has its final height while its attachments are uploaded', async 
 });
 
 test('a message that fails returns to the composer with its reason and its reply, and can be sent again', async () => {
-  const { model, thread, drafts, upload, finish, send, tray, text, pickMedia } = await compose();
+  const { model, thread, drafts, upload, finish, send, tray, text, pickMedia } = compose();
   pickMedia.mockResolvedValue(picksOf(document));
   await model.attachments.pick('files');
   model.field.type('There');
@@ -170,7 +169,7 @@ test('a message that fails returns to the composer with its reason and its reply
 });
 
 test('a send that fails during an edit is reported, since the returned message shows only after the edit', async () => {
-  const { model, thread, drafts, upload, finish, showNotice, pickMedia } = await compose();
+  const { model, thread, drafts, upload, finish, showNotice, pickMedia } = compose();
   pickMedia.mockResolvedValue(picksOf(document));
   await model.attachments.pick('files');
   const leave = drafts.registerLiveComposer(thread.draftKey!, model.receive, () => model.draft());
@@ -185,7 +184,7 @@ test('a send that fails during an edit is reported, since the returned message s
 });
 
 test('attachments that stay for the next message, or return, are kept no longer than was chosen for them', async () => {
-  const { model, thread, drafts, upload, finish, tray } = await compose();
+  const { model, thread, drafts, upload, finish, tray } = compose();
   const { attachments } = model;
   const leave = drafts.registerLiveComposer(thread.draftKey!, model.receive, () => model.draft());
   const many = Array.from({ length: 11 }, (_, at) => preparedImage(`${at}`));
@@ -202,7 +201,7 @@ test('attachments that stay for the next message, or return, are kept no longer 
 });
 
 test('the reason of a failed upload disappears once all its attachments have been removed', async () => {
-  const { model, tray } = await compose();
+  const { model, tray } = compose();
   const { attachments } = model;
   const returned = { tray: [preparedImage('a'), document], retention: null, uploadRefusal: null };
   model.receive({ ...returned, text: '', picked: [], uploadError: 'offline' });
@@ -242,7 +241,7 @@ test('a picture that the server no longer has returns to the draft, with its cap
 });
 
 test('the number of picks that were left out is shown until the message has been sent', async () => {
-  const { model, pickMedia } = await compose();
+  const { model, pickMedia } = compose();
   const told = () => model.attachments.store.get();
   for (const picked of [picksOf(), picksOf(preparedImage('a'))]) {
     pickMedia.mockResolvedValueOnce({ ...picked, dropped: 2, over: 1 });
@@ -255,7 +254,7 @@ test('the number of picks that were left out is shown until the message has been
 });
 
 test('a photo from the camera is sent at once, and leaves alone what is being written meanwhile', async () => {
-  const { model, upload, finish, send, text, prepare } = await compose();
+  const { model, upload, finish, send, text, prepare } = compose();
   prepare.mockResolvedValue(picksOf(preparedImage('shot')));
   model.field.type('Look');
   await model.camera.open();
@@ -269,7 +268,7 @@ test('a photo from the camera is sent at once, and leaves alone what is being wr
 });
 
 test('a photo joins the message being written if that is a reply, or if its caption can’t be sent as it is', async () => {
-  const { model, thread, upload, text, tray, prepare } = await compose();
+  const { model, thread, upload, text, tray, prepare } = compose();
   prepare.mockResolvedValueOnce(picksOf(preparedImage('one')));
   model.field.type('Here');
   patch(thread.state, { replyTarget: question });
@@ -350,7 +349,7 @@ test('attachments that get ready while the person is elsewhere wait in the draft
 });
 
 test('attachments that the server no longer takes are removed from the message, with a notice', async () => {
-  const { model, conversation, setOffers, tray, pickMedia } = await compose();
+  const { model, conversation, setOffers, tray, pickMedia } = compose();
   const { attachments } = model;
   pickMedia.mockResolvedValue(picksOf(preparedImage('a'), preparedVideo('b'), document));
   await attachments.pick('media');

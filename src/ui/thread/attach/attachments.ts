@@ -2,9 +2,7 @@
 import type { MediaMessage, MediaSendOutcome } from '../../../media/send/mediaSends';
 import { type Picked, type PickPlaceholder, placeholdersFor } from '../../../media/send/picks';
 import type { RunningWork } from '../../../media/send/runningSends';
-import type { Sending } from '../../../media/send/sending';
 import type { PreparedFile, PreparedMedia, PreparedPicks } from '../../../media/types';
-import { log } from '../../../platform/log';
 import { toast } from '../../../platform/screen/toast';
 import { createStore, patch } from '../../../state/store';
 import { type ComposerDraft, joinRetention, joinTrays, textDraft } from '../../../state/stores/drafts';
@@ -69,7 +67,6 @@ function withoutVideoLook(item: PreparedMedia): PreparedMedia {
 
 export class Attachments {
   readonly store = createStore(NOTHING);
-  private sending: Sending | null = null;
   private isOpen = false;
 
   constructor(private readonly thread: Thread) {}
@@ -77,7 +74,6 @@ export class Attachments {
   /** Called when the composer is shown. */
   open = (): void => {
     this.isOpen = true;
-    void this.load();
   };
 
   close = (): void => {
@@ -86,9 +82,7 @@ export class Attachments {
 
   /** Has to be called by a tap: browsers open a file dialog only then. */
   pick = async (what: 'media' | 'files'): Promise<void> => {
-    if (this.isBusy()) return;
-    const sending = this.sending ?? (await this.load());
-    if (!sending) this.sayNotReady();
+    const { sending } = this;
     if (!sending || this.isBusy()) return;
     const room = MAX_MEDIA_ATTACHMENTS_PER_MSG - this.store.get().tray.length;
     const { pickMedia, pickFiles } = sending.picking;
@@ -129,10 +123,6 @@ export class Attachments {
 
   /** Returns null, and changes nothing, if nothing can be sent now. */
   send(caption: Caption): Promise<MediaSendOutcome> | null {
-    if (!this.sending) {
-      this.sayNotReady();
-      void this.load();
-    }
     const { tray, retention } = this.store.get();
     const items = tray.slice(0, MAX_MEDIA_ATTACHMENTS_PER_MSG);
     const message = this.messageOf(caption);
@@ -183,22 +173,8 @@ export class Attachments {
   /** Attachments are being prepared or uploaded. Until that ends, it isn't known how many more fit. */
   isBusy = (): boolean => this.isPicking() || this.isUploading();
 
-  /** Loads the code that prepares and sends media; null if that fails. */
-  async load(): Promise<Sending | null> {
-    const { media } = this.thread.conversation;
-    if (!media) return null;
-    try {
-      this.sending = await media.sending.get();
-    } catch (error) {
-      log.warn('[media] the code for sending could not be loaded', error);
-    }
-    return this.sending;
-  }
-
-  sayNotReady(): void {
-    patch(this.store, {
-      notice: 'Can’t attach anything right now. Check your connection and try again.',
-    });
+  private get sending() {
+    return this.thread.conversation.media?.sending;
   }
 
   private isPicking(): boolean {

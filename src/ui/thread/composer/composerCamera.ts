@@ -19,9 +19,9 @@ export class ComposerCamera {
   open = async (): Promise<void> => {
     const { attachments } = this;
     if (attachments.isBusy()) return;
-    const [sending] = await Promise.all([attachments.load(), cameraScreen.load()]);
-    if (!sending || !cameraScreen.get().code) {
-      attachments.sayNotReady();
+    if (!(await cameraScreen.load())) {
+      const notice = 'Can’t open the camera right now. Check your connection and try again.';
+      patch(attachments.store, { notice });
       return;
     }
     const { text, picked } = this.field.store.get();

@@ -87,7 +87,8 @@ export function sampleMedia(folder: Folder = createMemoryFolder()) {
     retention: createStore<RetentionPick>(DEFAULT_MEDIA_RETENTION),
     retentions: new SentRetentions(createFakeSecureStore()),
     sends: new RunningSends(),
-    sending: { get: () => Promise.reject(new Error('Nothing is sent from here')) },
+    // Nothing is sent from here.
+    sending: {} as ConversationMedia['sending'],
     offers: () => mediaOffers(FEATURES),
   };
   return {

@@ -4,7 +4,6 @@ import type { MediaOffers } from '../../../media/client/offers';
 import { MediaSends } from '../../../media/send/mediaSends';
 import type { Picking } from '../../../media/send/picking';
 import { RunningSends } from '../../../media/send/runningSends';
-import type { Sending } from '../../../media/send/sending';
 import { SentRetentions } from '../../../media/send/sentRetentions';
 import type { PreparedMedia, PreparedPicks, UploadResult } from '../../../media/types';
 import { systemClock } from '../../../platform/clock';
@@ -56,7 +55,7 @@ export function sampleSending() {
     offers: () => offers,
     retentions,
     sends: running,
-    sending: { get: async () => ({ sends, picking }) as unknown as Sending },
+    sending: { sends, picking },
   };
   return {
     media,
