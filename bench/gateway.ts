@@ -13,7 +13,7 @@ import { worked } from './worked';
 /** A signed-in account that takes frames as they come from the connection. */
 function createAccount() {
   const channel = createGatewayChannel();
-  channel.selfIdRef.current = ME;
+  channel.selfId = ME;
   const gateway = createGatewaySyncs(channel);
   const hub = createHub({
     ...gateway.syncs,

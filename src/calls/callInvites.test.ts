@@ -22,7 +22,7 @@ beforeEach(() => {
   sent = [];
   calls = createCallInvites({
     send: (frame) => sent.push(frame) > 0,
-    selfIdRef: { current: ME },
+    selfId: () => ME,
     clock: createFakeClock(),
     onCallCancelled,
     onCallbackRequested,

@@ -1,5 +1,4 @@
 import { messageFrames } from '../gateway/chats/frames';
-import type { Holder } from '../gateway/contracts';
 import { connectionFrames } from '../gateway/line/frames';
 import type { Send } from '../gateway/line/sentFrames';
 import { peopleFrames } from '../gateway/people/frames';
@@ -35,7 +34,7 @@ export interface CallbackRequest {
 
 export interface CallInvitesOptions {
   readonly send: Send<typeof callSends>;
-  readonly selfIdRef: Holder<string | null>;
+  readonly selfId: () => string | null;
   readonly clock: Pick<Clock, 'monotonic'>;
   readonly onCallDeclined?: ((byUserId: string, roomId: string) => void) | undefined;
   readonly onCallReach?: ((toUserId: string, roomId: string, reach: string) => void) | undefined;
@@ -73,7 +72,7 @@ const byTime = (events: Iterable<CallEvent>) => [...events].sort((a, b) => a.ts 
 
 /** The incoming ring, the running direct calls, and the history of calls. */
 export function createCallInvites(options: CallInvitesOptions) {
-  const { send, selfIdRef, clock } = options;
+  const { send, selfId, clock } = options;
   const store = createStore<CallInvitesState>({
     incomingCall: null,
     isRingDoubted: false,
@@ -190,7 +189,7 @@ export function createCallInvites(options: CallInvitesOptions) {
       const ring = state().incomingCall;
       if (ring?.roomId !== roomId) return;
       // Another device has answered.
-      if (participantIds.includes(selfIdRef.current ?? '')) endRing();
+      if (participantIds.includes(selfId() ?? '')) endRing();
       else if (participantIds.includes(ring.from.userId)) patch(store, { isRingDoubted: false });
     },
     'call-cancelled'({ roomId, fromUserId }) {
@@ -221,7 +220,7 @@ export function createCallInvites(options: CallInvitesOptions) {
     },
     'callback-request-sent': ({ toUserId }) => options.onCallbackSent?.(toUserId),
     'call-event'({ event }) {
-      const other = event.callerId === selfIdRef.current ? event.calleeId : event.callerId;
+      const other = event.callerId === selfId() ? event.calleeId : event.callerId;
       const events = state().callEvents.get(other) ?? [];
       if (events.some((e) => e.id === event.id)) return;
       patch(store, { callEvents: withKey(state().callEvents, other, byTime([...events, event])) });

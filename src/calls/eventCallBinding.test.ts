@@ -24,7 +24,7 @@ beforeEach(() => {
   communities = { all: new Set(['k']), isLoaded: true, rosters: new Set(), requestRoster: vi.fn() };
   events = createEventSync({
     clock,
-    selfIdRef: { current: 'me' },
+    selfId: () => 'me',
     pendingChanges: createPendingChanges(),
     send: () => true,
     awaitLive: async () => false,

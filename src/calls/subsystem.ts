@@ -30,8 +30,8 @@ export interface CallHosts
 }
 
 export function createCalls(gateway: Gateway, hosts: CallHosts) {
-  const { sender, selfIdRef, clock, syncs } = gateway;
-  const told: CallInvitesOptions = { send: sender(callSends), selfIdRef, clock };
+  const { sender, selfId, clock, syncs } = gateway;
+  const told: CallInvitesOptions = { send: sender(callSends), selfId, clock };
   const invites = createCallInvites(told);
   const lastTalk = new LastTalk(hosts.secureStore);
   const controller = createCallController(gateway, invites, { ...hosts, lastTalk });
@@ -43,7 +43,7 @@ export function createCalls(gateway: Gateway, hosts: CallHosts) {
   const title: Readable<string | null> = {
     get: () =>
       callTitle(call.get(), {
-        selfId: selfIdRef.current,
+        selfId: selfId(),
         communities: syncs.communities.api,
         groups: syncs.groups.api,
         events: syncs.events.api,

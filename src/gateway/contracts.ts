@@ -8,10 +8,6 @@ import type { PendingChanges } from './pendingChanges';
 
 export type { Frame, IceServer, OutboxEntry, ServerFeatures };
 
-export interface Holder<T> {
-  current: T;
-}
-
 /** The client's record of each sent text, by nonce, until somebody says what became of it. */
 export interface KeptSends {
   /** When the text was last written to the socket; undefined while it waits in the outbox. */
@@ -37,11 +33,11 @@ export interface GatewayChannel {
   readonly sender: <Table extends SentTable>(table: Table) => Send<Table>;
   /** The tables of all synchronisers together. */
   readonly sentFrames: SentFrames;
-  /** The signed-in user's id. */
-  readonly selfIdRef: Holder<string | null>;
-  readonly gwRef: Holder<LiveClient | null>;
   readonly sends: KeptSends;
   readonly pendingChanges: PendingChanges;
+  /** The signed-in user's id. The connection sets this and the client. */
+  selfId: string | null;
+  client: LiveClient | null;
 }
 
 /** What the phone supplies to the gateway connection. */

@@ -349,7 +349,7 @@ test('a session that was revoked elsewhere leaves nothing of the account behind'
   await until(() => ada.account.at(-1) === 'revoked');
   const { people, groups, communities, conversations } = ada.syncs;
   expect([people.friends.length, groups.all.size, communities.all.size]).toEqual([0, 0, 0]);
-  expect([conversations.list, ada.channel.selfIdRef.current]).toEqual([null, null]);
+  expect([conversations.list, ada.channel.selfId]).toEqual([null, null]);
   // The phone stays connected without an account, and sends nothing.
   await ada.clock.advance(5000);
   talk(ada, 'ben').send('Still here?');

@@ -11,7 +11,7 @@ afterEach(() => hub.dispose());
 
 function setUp(options: GatewaySyncOptions = {}) {
   const channel = createGatewayChannel();
-  channel.selfIdRef.current = 'me';
+  channel.selfId = 'me';
   const gateway = createGatewaySyncs(channel, options, createFakeClock());
   hub = createHub(gateway.syncs);
   return { gateway, offer: (frame: Frame) => batch(() => hub.offer(frame)) };

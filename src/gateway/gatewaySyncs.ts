@@ -24,13 +24,13 @@ import {
 import { createEventSync, type EventSyncOptions } from './community/eventSync';
 import { communitySends, eventSends } from './community/sends';
 import { type CommunitySyncOptions, createCommunitySync } from './community/sync';
-import type { GatewayChannel, Holder } from './contracts';
+import type { GatewayChannel } from './contracts';
 import { createFriendSync, type FriendSyncOptions } from './people/friendSync';
 import { friendSends, sessionSends } from './people/sends';
 import { createSessionSync } from './people/sessionSync';
 import type { GatewayBase } from './subsystem';
 
-type Supplied = keyof GatewayBase | 'send' | 'quietRef';
+type Supplied = keyof GatewayBase | 'send';
 
 /** The callbacks and device stores of all synchronisers, without what the gateway supplies itself. */
 export interface GatewaySyncOptions
@@ -50,31 +50,30 @@ export function createGatewaySyncs(
   options: GatewaySyncOptions = {},
   clock: Clock = systemClock,
 ) {
-  const { sender, sends, selfIdRef, pendingChanges, gwRef } = channel;
+  const { sender, sends, pendingChanges } = channel;
   const line = {
     sender,
     sends,
-    selfIdRef,
     pendingChanges,
     clock,
-    isLive: () => gwRef.current?.isLive ?? false,
-    awaitLive: (ms: number) => gwRef.current?.awaitLive(ms) ?? Promise.resolve(false),
+    selfId: () => channel.selfId,
+    isLive: () => channel.client?.isLive ?? false,
+    awaitLive: (ms: number) => channel.client?.awaitLive(ms) ?? Promise.resolve(false),
   };
-  const friends = createFriendSync({ ...options, ...line, send: sender(friendSends) });
-  const { friendsRef, blockedIdsRef } = friends;
-  const base: GatewayBase = { ...line, friendsRef, blockedIdsRef };
+  const people = createFriendSync({ ...options, ...line, send: sender(friendSends) });
+  const { friends, blockedIds } = people;
+  const base: GatewayBase = { ...line, friends, blockedIds };
   const given = { ...options, ...base };
-  /** Friends whose AI may write without an alert. */
-  const quietRef: Holder<ReadonlySet<string>> = { current: new Set() };
+  const ai = createAiSync({ ...given, send: sender(aiSends) });
 
   /** Frames reach the synchronisers in this order: `people` first, because the others read its lists. */
   const syncs = {
-    people: friends,
+    people,
     dms: createDmSync({
       ...given,
       send: sender(dmSends),
       onDirectMessage(message: ChatMessage, sender: string, isMention: boolean, belated?: Belated) {
-        if (!message.ai || !quietRef.current.has(message.fromUserId)) {
+        if (!message.ai || !ai.isQuiet(message.fromUserId)) {
           options.onDirectMessage?.(message, sender, isMention, belated);
         } else if (belated?.insteadOf) options.onMessageGone?.(belated.insteadOf);
       },
@@ -86,7 +85,7 @@ export function createGatewaySyncs(
     conversations: createConversationSync({ ...given, send: sender(conversationSends) }),
     sessions: createSessionSync({ ...base, send: sender(sessionSends) }),
     bots: createBotSync({ ...base, send: sender(botSends) }),
-    ai: createAiSync({ ...given, quietRef, send: sender(aiSends) }),
+    ai,
     search: createSearchSync({ ...base, send: sender(searchSends) }),
     commands: createCommandSync({ ...base, send: sender(commandSends) }),
     longText: createLongTextSync({ ...base, send: sender(longTextSends) }),

@@ -1,6 +1,6 @@
 import type { Clock } from '../platform/clock';
 import type { Friend } from '../vocabulary/people/people';
-import type { GatewayChannel, Holder } from './contracts';
+import type { GatewayChannel } from './contracts';
 import type { Synchroniser } from './synchroniser';
 
 /** Synchronisers by the name of their api in the hub, in the order in which frames reach them. */
@@ -9,15 +9,16 @@ export type Synchronisers = Readonly<Record<string, Synchroniser<object>>>;
 export type ApisOf<Syncs extends Synchronisers> = { readonly [Name in keyof Syncs]: Syncs[Name]['api'] };
 
 /** What every synchroniser can use: the connection, the clock, and the account's friends and blocked people. */
-export interface GatewayBase
-  extends Pick<GatewayChannel, 'sender' | 'sends' | 'selfIdRef' | 'pendingChanges'> {
+export interface GatewayBase extends Pick<GatewayChannel, 'sender' | 'sends' | 'pendingChanges'> {
   readonly clock: Clock;
+  /** The signed-in user's id. */
+  readonly selfId: () => string | null;
   readonly isLive: () => boolean;
   /** True once the connection is live, false when the time has passed first. */
   readonly awaitLive: (ms: number) => Promise<boolean>;
   /** Friends and blocked people, already updated by the frame that is being handled. */
-  readonly friendsRef: Readonly<Holder<readonly Friend[]>>;
-  readonly blockedIdsRef: Readonly<Holder<ReadonlySet<string>>>;
+  readonly friends: () => readonly Friend[];
+  readonly blockedIds: () => ReadonlySet<string>;
 }
 
 /** A part of the app beyond the chats (calls, media, a company's time) as the phone takes it in. */

@@ -69,7 +69,7 @@ interface MediaHosts {
 }
 
 export function createMedia(gateway: Gateway, hosts: MediaHosts) {
-  const { clock, selfIdRef, syncs } = gateway;
+  const { clock, selfId, syncs } = gateway;
   const { appState, connection } = hosts;
   const media = sweptOnce(hosts.media);
   const features = () => connection().features;
@@ -121,7 +121,7 @@ export function createMedia(gateway: Gateway, hosts: MediaHosts) {
       media,
       holds,
       isAwake: () => appState.current() === 'active' || transfers.keepAlive.get(),
-      selfId: () => selfIdRef.current,
+      selfId,
       rooms: {
         serverUrl: hosts.serverUrl,
         joinToken: JOIN_TOKEN || null,
@@ -154,7 +154,7 @@ export function createMedia(gateway: Gateway, hosts: MediaHosts) {
     running: sends,
     holds,
     sync: sync.api,
-    selfId: () => selfIdRef.current,
+    selfId,
     defaultRetention: retention.get,
   });
 

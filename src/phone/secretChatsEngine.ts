@@ -34,7 +34,7 @@ export function createSecretChatsEngine(gateway: Gateway, parts: SecretChatsPart
   const homes = createSecretHomes(hosts.secureStore);
   const tell = (peerId: string, sentAt: number, belated?: Belated) => {
     // Only a friend has a secret chat that could be opened.
-    const friend = gateway.friendsRef.current.find(({ userId }) => userId === peerId);
+    const friend = gateway.friends().find(({ userId }) => userId === peerId);
     if (friend) alerts.onSecretMessage(peerId, friend.displayName, sentAt, belated);
   };
   return createSecretChats(gateway, {

@@ -26,7 +26,7 @@ export interface ControllerHosts extends RunningCallHosts {
 }
 
 export function createCallController(gateway: Gateway, invites: CallInvites, hosts: ControllerHosts) {
-  const { clock, syncs, friendsRef } = gateway;
+  const { clock, syncs, friends } = gateway;
   const { appState, session } = hosts;
   const { showNotice } = hosts.notices;
   const { notify, drop: dropNotices } = createNotices(appState, showNotice);
@@ -205,7 +205,7 @@ export function createCallController(gateway: Gateway, invites: CallInvites, hos
   return {
     api: apiOf(call.store, actions, call.store.get),
     answers: {
-      ...answersToRing({ ...hosts, call, crossed, invites, friendsRef, ask }),
+      ...answersToRing({ ...hosts, call, crossed, invites, friends, ask }),
       onOnlyCalls(friendId: string) {
         // Some servers send no texts with their list, and a new list after each read mark.
         if (windows.at(friendId).place !== 'present' || !newest.known.get(friendId)) readCalls(friendId);

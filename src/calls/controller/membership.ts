@@ -7,23 +7,23 @@ import type { RunningCall } from './runningCall';
  * Ends the call of a voice channel or a group to which the account no longer belongs, and a call with somebody whom the
  * person has blocked. The microphone would otherwise stay open among people who don't know of it, or shouldn't hear it.
  */
-export function createMembership({ syncs, selfIdRef }: Gateway, call: RunningCall) {
+export function createMembership({ syncs, selfId }: Gateway, call: RunningCall) {
   const { communities, groups, people } = syncs;
   let stopAwaiting = () => {};
 
   const check = () => {
-    const selfId = selfIdRef.current;
+    const me = selfId();
     // Signing out also empties the lists, and ends the call by itself.
-    if (selfId === null) return;
+    if (me === null) return;
     const { voiceChannel, groupCall, withFriend } = call.state;
-    if (withFriend && people.blockedIdsRef.current.has(withFriend.userId)) call.leave();
+    if (withFriend && people.blockedIds().has(withFriend.userId)) call.leave();
     if (groupCall && !groups.api.all.has(groupCall.groupId)) call.leave();
     if (!voiceChannel) return;
     const { communityId, channelId } = voiceChannel;
     const community = communities.api.all.get(communityId);
     if (!community) call.leave();
     else if (!community.channels.some(({ id }) => id === channelId)) call.end(CHANNEL_GONE);
-    else if (communities.api.voiceStates.get(channelId)?.includes(selfId)) stopAwaiting();
+    else if (communities.api.voiceStates.get(channelId)?.includes(me)) stopAwaiting();
   };
 
   return {

@@ -13,14 +13,14 @@ interface PlacedRingParts extends Pick<RunningCallHosts, 'connection' | 'notices
   readonly call: RunningCall;
   readonly crossed: Pick<CrossedCalls, 'goToTheirs'>;
   readonly invites: Pick<CallInvites, 'api'>;
-  readonly friendsRef: Gateway['friendsRef'];
+  readonly friends: Gateway['friends'];
   readonly ask: Ask;
   readonly onMissedCall: (friend: RequestEntry) => void;
 }
 
 export function answersToRing(parts: PlacedRingParts) {
   const { call, crossed, invites, connection, notices, ask } = parts;
-  const friendOf = (id: string) => parts.friendsRef.current.find(({ userId }) => userId === id);
+  const friendOf = (id: string) => parts.friends().find(({ userId }) => userId === id);
   const nameOf = (id: string) => friendOf(id)?.displayName;
 
   const stillRings = (toUserId: string, roomId: string) =>

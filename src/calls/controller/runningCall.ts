@@ -246,7 +246,7 @@ export class RunningCall {
       this.alone.reset();
       return;
     }
-    const others = countOthers(this.state.participants, this.gateway.selfIdRef.current);
+    const others = countOthers(this.state.participants, this.gateway.selfId());
     this.followRoster(others);
     if (this.state.phase !== 'ringing-out') this.ringOut.stop();
     const { autoLeaveWhenAlone } = this.hosts.prefs.get();
@@ -286,7 +286,7 @@ export class RunningCall {
       cameSecond(log) &&
       log.metAt !== null &&
       gateway.clock.now() - log.metAt < MET_MS &&
-      countOthers(state.participants, gateway.selfIdRef.current) === 0
+      countOthers(state.participants, gateway.selfId()) === 0
     );
   }
 
@@ -295,7 +295,7 @@ export class RunningCall {
     const now = this.gateway.clock.now();
     const { liveLog: log } = this;
     if (log) {
-      const canTalk = countOthers(connectedOnes(participants), this.gateway.selfIdRef.current) > 0;
+      const canTalk = countOthers(connectedOnes(participants), this.gateway.selfId()) > 0;
       const talkingSince = log.talkingSince ?? (canTalk ? this.hosts.lastTalk.since(log.roomId, now) : null);
       this.liveLog = { ...log, ...callLogRosterUpdate(log, others, now), talkingSince };
       patch(this.store, { metAt: this.liveLog.metAt, talkingSince });
@@ -321,7 +321,7 @@ export class RunningCall {
       },
       onRejected: (reason: string) => this.end(REJECTED[reason] ?? "Couldn't join this call."),
       onCutOff: (peerId: string, userId: string | undefined, reason: 'absent' | 'restart') => {
-        const isOther = !userId || userId !== this.gateway.selfIdRef.current;
+        const isOther = !userId || userId !== this.gateway.selfId();
         if (isOther && reason === 'restart') this.alone.expect(peerId);
         else if (isOther) this.alone.expectRejoined();
         this.settle();

@@ -128,8 +128,8 @@ export function startCallDevice(real: Partial<CallHosts> = {}) {
     return line.isLive;
   };
   const channel = createGatewayChannel();
-  channel.selfIdRef.current = 'me';
-  channel.gwRef.current = {
+  channel.selfId = 'me';
+  channel.client = {
     get isLive() {
       return line.isLive;
     },

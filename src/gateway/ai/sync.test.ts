@@ -9,7 +9,6 @@ import { AI_ASK_TIMEOUT_TEXT, type AiSync, createAiSync } from './sync';
 let clock: FakeClock;
 let sent: readonly Frame[];
 let sync: AiSync;
-const quietRef = { current: new Set<string>() as ReadonlySet<string> };
 const onAiRequest = vi.fn();
 
 beforeEach(() => {
@@ -20,9 +19,8 @@ beforeEach(() => {
   sync = createAiSync({
     ...line,
     clock,
-    quietRef,
     onAiRequest,
-    friendsRef: { current: [{ userId: 'ann', displayName: 'Ann' } as Friend] },
+    friends: () => [{ userId: 'ann', displayName: 'Ann' } as Friend],
   });
 });
 
@@ -126,9 +124,9 @@ test('each request of a friend’s AI is announced once, and quiet AIs are known
     ['bob', 'Friend', 5, false, 2],
   ]);
   list({ ...ask, state: 'allowed', quiet: true }, { ...ask, fromUserId: 'bob', state: 'off', quiet: true });
-  expect([...quietRef.current]).toEqual(['ann']);
+  expect(['ann', 'bob'].filter(sync.isQuiet)).toEqual(['ann']);
   sync.reset();
-  expect(quietRef.current.size).toBe(0);
+  expect(sync.isQuiet('ann')).toBe(false);
 });
 
 test('a draft that went out is reported where it went, a refused one keeps its reason', () => {

@@ -2,7 +2,7 @@ import { type Clock, systemClock } from '../../platform/clock';
 import { apiOf, createStore, patch } from '../../state/store';
 import { pruneWhere, withKey, withMember, withoutKey } from '../../vocabulary/maps';
 import type { Friend } from '../../vocabulary/people/people';
-import type { Holder, KeptSends } from '../contracts';
+import type { KeptSends } from '../contracts';
 import { connectionFrames } from '../line/frames';
 import { KeyedTimers } from '../line/keyedTimers';
 import type { Send } from '../line/sentFrames';
@@ -33,7 +33,7 @@ export interface AiSyncOptions {
   readonly send: Send<typeof aiSends>;
   readonly sends: KeptSends;
   readonly pendingChanges: PendingChanges;
-  readonly friendsRef: Holder<readonly Friend[]>;
+  readonly friends: () => readonly Friend[];
   /** `first` marks what was already waiting when the connection came up. */
   readonly onAiRequest?:
     | ((
@@ -46,8 +46,6 @@ export interface AiSyncOptions {
     | undefined;
   /** Called with a text for the person when their answer has had no effect. */
   readonly onTooLate?: ((text: string) => void) | undefined;
-  /** Filled here: the friends whose AIs arrive without a notification. */
-  readonly quietRef?: Holder<ReadonlySet<string>>;
   readonly clock?: Clock;
 }
 
@@ -80,7 +78,7 @@ const NOTHING: AiState = {
 
 /** The person's own AI tokens and what they do, and what the AIs of friends may do here. */
 export function createAiSync(options: AiSyncOptions) {
-  const { send, sends, friendsRef, quietRef, clock = systemClock } = options;
+  const { send, sends, friends, clock = systemClock } = options;
   const store = createStore(NOTHING);
   const state = store.get;
   const set = (fields: Partial<AiState>) => patch(store, fields);
@@ -98,10 +96,6 @@ export function createAiSync(options: AiSyncOptions) {
   const seenRequests = new Set<string>();
   /** Drafts here and lately gone: an outcome names its draft only by id. */
   let rememberedDrafts: readonly AiDraft[] = [];
-
-  const setQuiet = (ids: ReadonlySet<string>) => {
-    if (quietRef) quietRef.current = ids;
-  };
 
   function decide(decision: Decision): void {
     late.onDecision(decision);
@@ -187,7 +181,7 @@ export function createAiSync(options: AiSyncOptions) {
     const key = `${fromUserId}:${requestedAt}`;
     if (seenRequests.has(key)) return;
     seenRequests.add(key);
-    const name = friendsRef.current.find(({ userId }) => userId === fromUserId)?.displayName ?? 'Friend';
+    const name = friends().find(({ userId }) => userId === fromUserId)?.displayName ?? 'Friend';
     options.onAiRequest?.(fromUserId, name, requestedAt, first, held);
   }
 
@@ -206,8 +200,6 @@ export function createAiSync(options: AiSyncOptions) {
       const first = isFirstPermissionList;
       isFirstPermissionList = false;
       set({ aiPermissions: permissions });
-      const quiet = permissions.filter((p) => p.quiet && p.state === 'allowed');
-      setQuiet(new Set(quiet.map((p) => p.fromUserId)));
       for (const permission of permissions) {
         if (permission.state === 'pending') announceRequest(permission, first);
       }
@@ -268,7 +260,6 @@ export function createAiSync(options: AiSyncOptions) {
     isFirstPermissionList = false;
     seenRequests.clear();
     rememberedDrafts = [];
-    setQuiet(new Set());
     store.reset();
   }
 
@@ -282,7 +273,11 @@ export function createAiSync(options: AiSyncOptions) {
     reset,
     dispose: reset,
   });
-  return Object.assign(sync, { restoreOutbox: tokens.restoreOutbox });
+  /** Whether this friend's AI may write without an alert. */
+  const isQuiet = (friendId: string): boolean =>
+    state().aiPermissions?.some((p) => p.fromUserId === friendId && p.quiet && p.state === 'allowed') ??
+    false;
+  return Object.assign(sync, { isQuiet, restoreOutbox: tokens.restoreOutbox });
 }
 
 export type AiSync = ReturnType<typeof createAiSync>;

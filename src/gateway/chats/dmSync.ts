@@ -2,7 +2,7 @@ import { type Clock, systemClock } from '../../platform/clock';
 import { apiOf } from '../../state/store';
 import type { ChatMessage } from '../../vocabulary/chat/messages';
 import type { Friend } from '../../vocabulary/people/people';
-import type { Frame, Holder, KeptSends } from '../contracts';
+import type { Frame, KeptSends } from '../contracts';
 import { connectionFrames } from '../line/frames';
 import type { Send } from '../line/sentFrames';
 import { peopleFrames } from '../people/frames';
@@ -15,8 +15,8 @@ import { type NotificationHost, Threads } from './threads';
 export interface DmSyncOptions extends NotificationHost {
   readonly send: Send<typeof dmSends>;
   readonly sends: KeptSends;
-  readonly selfIdRef: Holder<string | null>;
-  readonly friendsRef: Holder<readonly Friend[]>;
+  readonly selfId: () => string | null;
+  readonly friends: () => readonly Friend[];
   readonly isLive: () => boolean;
   readonly onDirectMessage?:
     | ((message: ChatMessage, senderLabel: string, isMention: boolean, belated?: Belated) => void)
@@ -46,11 +46,11 @@ export function isSecretDmFrame(frame: Frame): boolean {
 
 /** The plain direct messages with each friend: what is loaded, what is unread, what is on its way. */
 export function createDmSync(options: DmSyncOptions) {
-  const { send, selfIdRef, friendsRef, clock = systemClock } = options;
+  const { send, selfId, friends, clock = systemClock } = options;
 
   const names = (withUserId: string) => ({ withUserId });
   const nameOf = (userId: string): string =>
-    friendsRef.current.find((f) => f.userId === userId)?.displayName ?? 'Friend';
+    friends().find((f) => f.userId === userId)?.displayName ?? 'Friend';
 
   /** The friends on the server's last list; null before the first one. */
   let friendIds: ReadonlySet<string> | null = null;
@@ -65,7 +65,7 @@ export function createDmSync(options: DmSyncOptions) {
       addressOf: (friendId) => ({ names: names(friendId), to: { toUserId: friendId }, beside: {} }),
     },
     clock,
-    selfId: () => selfIdRef.current,
+    selfId,
     onAllRead: ({ withUserId = '' }) => options.onReadElsewhere?.(withUserId, clock.now()),
     onAlert: (message, _key, isMention, belated) =>
       options.onDirectMessage?.(
@@ -104,7 +104,7 @@ export function createDmSync(options: DmSyncOptions) {
       threads.onList(conversations.filter((c) => c.kind === 'dm'));
     },
     dm({ message }) {
-      const other = message.fromUserId === selfIdRef.current ? message.toUserId : message.fromUserId;
+      const other = message.fromUserId === selfId() ? message.toUserId : message.fromUserId;
       threads.onMessage(other, names(other), message);
     },
     'dm-rejected': (frame) => threads.pending.onRejected(frame.clientNonce, frame.reason),
@@ -132,7 +132,7 @@ export function createDmSync(options: DmSyncOptions) {
       threads.onEdited(key, frame, author);
     },
     'dm-deleted'({ messageId, withUserId, fromUserId }) {
-      const friendId = fromUserId === selfIdRef.current ? undefined : fromUserId;
+      const friendId = fromUserId === selfId() ? undefined : fromUserId;
       threads.onDeleted(withUserId ?? holderOf(messageId, friendId) ?? friendId, messageId, fromUserId);
     },
     'dm-reaction': (frame) =>

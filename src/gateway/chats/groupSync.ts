@@ -3,7 +3,7 @@ import { LiveMap } from '../../state/live';
 import { apiOf } from '../../state/store';
 import type { ChatMessage } from '../../vocabulary/chat/messages';
 import type { Group } from '../../vocabulary/people/people';
-import type { Holder, KeptSends } from '../contracts';
+import type { KeptSends } from '../contracts';
 import { connectionFrames } from '../line/frames';
 import type { Send } from '../line/sentFrames';
 import { peopleFrames } from '../people/frames';
@@ -17,8 +17,8 @@ import { type NotificationHost, Threads } from './threads';
 export interface GroupSyncOptions extends NotificationHost {
   readonly send: Send<typeof groupSends>;
   readonly sends: KeptSends;
-  readonly selfIdRef: Holder<string | null>;
-  readonly blockedIdsRef: Holder<ReadonlySet<string>>;
+  readonly selfId: () => string | null;
+  readonly blockedIds: () => ReadonlySet<string>;
   readonly isLive: () => boolean;
   readonly onGroupMessage?:
     | ((
@@ -68,8 +68,8 @@ export function createGroupSync(options: GroupSyncOptions) {
       addressOf: (groupId) => ({ names: names(groupId) }),
     },
     clock,
-    selfId: () => options.selfIdRef.current,
-    isBlocked: (id) => options.blockedIdsRef.current.has(id),
+    selfId: options.selfId,
+    isBlocked: (id) => options.blockedIds().has(id),
     onAllRead: ({ groupId = '' }) => options.onGroupReadElsewhere?.(groupId, clock.now()),
     onAlert(message, groupId, isMention, belated) {
       const group = groups.get(groupId);

@@ -17,8 +17,8 @@ function startReading(seed: number) {
   const dms = createDmSync({
     ...line,
     clock,
-    selfIdRef: { current: 'me' },
-    friendsRef: { current: [] },
+    selfId: () => 'me',
+    friends: () => [],
     isLive: () => !line.state.down,
   });
   const { history, unsent, send } = createChat(dms.threads, { kind: 'dm', id: 'ann' });

@@ -36,8 +36,8 @@ beforeEach(() => {
   dms = createDmSync({
     ...line,
     clock,
-    selfIdRef: { current: ME },
-    friendsRef: { current: [friend('ann')] },
+    selfId: () => ME,
+    friends: () => [friend('ann')],
     isLive: () => live,
     onDirectMessage,
     onMessageGone,
@@ -1014,8 +1014,8 @@ describe('a group', () => {
     groups = createGroupSync({
       ...line,
       clock,
-      selfIdRef: { current: ME },
-      blockedIdsRef: { current: new Set(['bad']) },
+      selfId: () => ME,
+      blockedIds: () => new Set(['bad']),
       isLive: () => live,
       onGroupMessage,
       onGroupCreated,

@@ -20,7 +20,7 @@ beforeEach(() => {
   sync = createEventSync({
     ...line,
     clock,
-    selfIdRef: { current: 'me' },
+    selfId: () => 'me',
     onEventRoom,
     awaitLive: async () => live,
   });

@@ -6,7 +6,6 @@ import type { CommunityEvent, Rsvp } from '../../vocabulary/community/communitie
 import { canJoinEvent, type EventJoinResult } from '../../vocabulary/community/eventCalls';
 import { MY_EVENTS_RETRY_MAX } from '../../vocabulary/limits';
 import { pruneKeys, pruneWhere, withKey, withoutKey } from '../../vocabulary/maps';
-import type { Holder } from '../contracts';
 import { connectionFrames } from '../line/frames';
 import { KeyedTimers } from '../line/keyedTimers';
 import type { Send, SentBy } from '../line/sentFrames';
@@ -25,7 +24,7 @@ export interface MyEventsState {
 export interface EventSyncOptions {
   readonly send: Send<typeof eventSends>;
   readonly pendingChanges: PendingChanges;
-  readonly selfIdRef: Holder<string | null>;
+  readonly selfId: () => string | null;
   readonly awaitLive: (ms: number) => Promise<boolean>;
   /** An event's call opened for this person; `isAsked` when a join from this device still waited for it. */
   readonly onEventRoom?:
@@ -101,7 +100,7 @@ export function createEventSync(options: EventSyncOptions) {
 
   /** Adds the member's answers that the server may not have yet: a list may be older. */
   function withOwnAnswers(events: Events): Events {
-    const userId = options.selfIdRef.current;
+    const userId = options.selfId();
     const answers = options.pendingChanges.of('community-event-rsvp');
     if (userId === null || answers.length === 0) return events;
     return events.map((event) => {

@@ -35,8 +35,8 @@ beforeEach(() => {
     clock,
     send: line.send,
     sends: line.sends,
-    selfIdRef: { current: ME },
-    blockedIdsRef: { current: new Set(['bad']) },
+    selfId: () => ME,
+    blockedIds: () => new Set(['bad']),
     isLive: () => true,
     hearsOfMissed: () => true,
   });

@@ -12,7 +12,7 @@ import type { Friend } from '../../vocabulary/people/people';
 import type { Belated } from '../chats/belatedAlerts';
 import { messageFrames } from '../chats/frames';
 import type { NotificationHost } from '../chats/threads';
-import type { Holder, KeptSends } from '../contracts';
+import type { KeptSends } from '../contracts';
 import { connectionFrames } from '../line/frames';
 import type { Send } from '../line/sentFrames';
 import { peopleFrames } from '../people/frames';
@@ -28,9 +28,9 @@ import type { communitySends } from './sends';
 export interface CommunitySyncOptions extends NotificationHost {
   readonly send: Send<typeof communitySends>;
   readonly sends: KeptSends;
-  readonly selfIdRef: Holder<string | null>;
-  readonly blockedIdsRef: Holder<ReadonlySet<string>>;
-  readonly friendsRef?: Holder<readonly Friend[]>;
+  readonly selfId: () => string | null;
+  readonly blockedIds: () => ReadonlySet<string>;
+  readonly friends?: () => readonly Friend[];
   readonly isLive: () => boolean;
   readonly onChannelMessage?:
     | ((
@@ -74,8 +74,8 @@ export function createCommunitySync(options: CommunitySyncOptions) {
   const channels = createChannels({
     ...options,
     clock,
-    selfId: () => options.selfIdRef.current,
-    isBlocked: (id) => options.blockedIdsRef.current.has(id),
+    selfId: options.selfId,
+    isBlocked: (id) => options.blockedIds().has(id),
     onAlert(message, channelId, isMention, belated) {
       const community = communities.get(message.communityId ?? '') ?? holderOf(channelId);
       if (!community) return;
@@ -96,7 +96,7 @@ export function createCommunitySync(options: CommunitySyncOptions) {
     (all: ReadonlyMap<string, Community>) => new Map([...all].map(([id, { myPerms }]) => [id, myPerms])),
   );
   const rosters = new Rosters(signal, clock, send);
-  const nameWaits = new NameWaits(clock, rosters, () => options.friendsRef?.current ?? []);
+  const nameWaits = new NameWaits(clock, rosters, () => options.friends?.() ?? []);
   const previews = new InvitePreviews(signal, clock, send);
   const management = createCommunityManagement(signal, clock, send);
   /** Who is in each voice room; an empty room has no entry. */
@@ -191,7 +191,7 @@ export function createCommunitySync(options: CommunitySyncOptions) {
   }
 
   function welcome(community: Community): void {
-    const isOwn = community.ownerId === options.selfIdRef.current;
+    const isOwn = community.ownerId === options.selfId();
     const type = (isOwn ? [CREATE, ACCEPT] : [ACCEPT, CREATE]).find((request) => awaited.has(request));
     if (!type) return;
     const { at, kind } = awaited.get(type)!;

@@ -114,7 +114,7 @@ test('signing in tells the account first, then every synchroniser, and flushes l
   expect(types().slice(2)).toEqual(['ping', 'turn-request', 'dm-send']);
   expect(engine.api).toMatchObject({ features: { search: true }, authed: true, presenceLive: true });
   expect([engine.api.features.avatars, engine.api.getSessionId()]).toEqual([undefined, 's1']);
-  expect([channel.selfIdRef.current, listener.mock.calls.length]).toEqual(['me', 1]);
+  expect([channel.selfId, listener.mock.calls.length]).toEqual(['me', 1]);
   const { features } = engine.api;
   last().deliver({ type: 'features-update', features: { search: true } });
   expect(engine.api.features).toBe(features);
@@ -158,7 +158,7 @@ test.each([
   // Unsent texts stay for the same person's next sign-in, unless the session was revoked.
   expect(events).toEqual([...(reason === 'revoked' ? ['dropped 1'] : []), 'reset', `out ${reason}`]);
   expect([engine.api.authed, engine.api.features, engine.api.getSessionId()]).toEqual([false, {}, null]);
-  expect([channel.selfIdRef.current, send({ type: 'dm-send', body: 'Hi' })]).toEqual([null, false]);
+  expect([channel.selfId, send({ type: 'dm-send', body: 'Hi' })]).toEqual([null, false]);
 });
 
 test('other refusals keep the account signed in', async () => {
@@ -215,7 +215,7 @@ test('a new account epoch starts from nothing and hears no more of the old clien
   sockets[0]?.deliver({ type: 'dm' });
   expect([events, sockets.length, engine.api.authed]).toEqual([['reset'], 2, false]);
   engine.connect(null, 2);
-  expect([sockets.length, channel.gwRef.current]).toEqual([2, null]);
+  expect([sockets.length, channel.client]).toEqual([2, null]);
 });
 
 test('relay credentials are renewed after four fifths of their life', async () => {

@@ -154,7 +154,7 @@ export function createGatewayConnection(
 
   function forgetAccount(): void {
     setAuthed(false);
-    channel.selfIdRef.current = null;
+    channel.selfId = null;
     sessionId = null;
     patch(store, { features: NO_FEATURES });
   }
@@ -164,7 +164,7 @@ export function createGatewayConnection(
     stopTurnTimer = null;
     const ended = build;
     build = null;
-    channel.gwRef.current = null;
+    channel.client = null;
     ended?.client.close();
   }
 
@@ -185,7 +185,7 @@ export function createGatewayConnection(
     });
     const own: Build = { client, adapter, opening: 0, signedOutByServer: false, outboxOpened: false };
     build = own;
-    channel.gwRef.current = client;
+    channel.client = client;
     patch(store, { updateRequired: null });
     client.onOpen = () => void sayHello(own);
     client.onClose = () => {
@@ -238,7 +238,7 @@ export function createGatewayConnection(
 
   function dispatch(own: Build, received: Frame): void {
     // Frames still on their way when the server ended the session must not bring the account back.
-    const signedOut = own.signedOutByServer && channel.selfIdRef.current === null;
+    const signedOut = own.signedOutByServer && channel.selfId === null;
     if (signedOut && !SIGNED_OUT_TYPES.has(received.type)) return;
     // The frame may be of any type; those that the `switch` doesn't know go on to `offer`.
     const frame = syncs.read(received) as (Frame & ConnectionFrame) | null;
@@ -271,7 +271,7 @@ export function createGatewayConnection(
         break;
       case 'self-updated':
         log.info('[gateway] identity updated');
-        channel.selfIdRef.current = frame.self.id;
+        channel.selfId = frame.self.id;
         announceAuth(frame.self);
         break;
     }
@@ -286,7 +286,7 @@ export function createGatewayConnection(
     const { self } = frame;
     log.info('[gateway] authenticated');
     own.client.markAuthenticated(frame.features.chatSendNonce === true);
-    channel.selfIdRef.current = self.id;
+    channel.selfId = self.id;
     sessionId = frame.sessionId ?? null;
     patch(store, {
       features: keepFeatures(store.get().features, frame.features),

@@ -71,12 +71,12 @@ test('each connection hears the presence of this device again, unless it is plai
   expect([told(), told()]).toEqual([[{ status: 'online' }], []]);
 });
 
-test('an accepted request is reported once, and friendsRef and blockedIdsRef are current at once', () => {
+test('an accepted request is reported once, and friends and blockedIds are current at once', () => {
   list({ outgoing: [person('ann')] });
   list({ friends: [person('ann')], blocked: [person('bad')] });
   list({ friends: [person('ann')] });
   expect(onFriendAccepted.mock.calls).toEqual([[person('ann')]]);
-  expect([friends.friendsRef.current.length, friends.blockedIdsRef.current.size]).toEqual([1, 0]);
+  expect([friends.friends().length, friends.blockedIds().size]).toEqual([1, 0]);
 });
 
 test('a request that was accepted while its withdrawal waits to be sent is not reported', () => {

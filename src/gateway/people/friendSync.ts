@@ -8,7 +8,7 @@ import type {
   RequestEntry,
   UserProfile,
 } from '../../vocabulary/people/people';
-import type { Frame, Holder } from '../contracts';
+import type { Frame } from '../contracts';
 import { connectionFrames } from '../line/frames';
 import type { Send, SentBy } from '../line/sentFrames';
 import type { PendingChanges } from '../pendingChanges';
@@ -54,8 +54,8 @@ interface FriendState {
 
 /** Always current: the synchronisers that handle a frame after this one already see what it changed. */
 interface FriendViews {
-  readonly friendsRef: Readonly<Holder<readonly Friend[]>>;
-  readonly blockedIdsRef: Readonly<Holder<ReadonlySet<string>>>;
+  readonly friends: () => readonly Friend[];
+  readonly blockedIds: () => ReadonlySet<string>;
 }
 
 const ONLINE: OwnPresence = { status: 'online' };
@@ -230,16 +230,8 @@ export function createFriendSync(options: FriendSyncOptions) {
   const api = apiOf(store, actions, store.get);
 
   const views: FriendViews = {
-    friendsRef: {
-      get current() {
-        return state().friends;
-      },
-    },
-    blockedIdsRef: {
-      get current() {
-        return state().blockedIds;
-      },
-    },
+    friends: () => state().friends,
+    blockedIds: () => state().blockedIds,
   };
   const sync = createSynchroniser({
     api,

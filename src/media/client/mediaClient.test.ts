@@ -46,8 +46,8 @@ function start() {
     io: { receiveFile },
     store,
     features: () => settings.features,
-    selfIdRef: { current: 'me' },
-    friendsRef: { current: [{ userId: 'ann', status: 'online', mobile: true } as Friend] },
+    selfId: () => 'me',
+    friends: () => [{ userId: 'ann', status: 'online', mobile: true } as Friend],
     prefs: () => settings,
     appState: createFakeAppState(),
   });

@@ -1,6 +1,6 @@
 // What screens do with the media of messages. The client stays the same object when a friend comes online or a setting
 // changes, so that no screen begins its work anew.
-import type { Holder, ServerFeatures } from '../../gateway/contracts';
+import type { ServerFeatures } from '../../gateway/contracts';
 import type { AppState } from '../../platform/appState';
 import type { OpenOutcome } from '../../platform/storage/saveAndShare';
 import type { Readable } from '../../state/store';
@@ -20,8 +20,8 @@ interface MediaClientHosts extends Omit<FetchHosts, 'sync' | 'store'> {
   readonly store: FetchHosts['store'] &
     Pick<LocalMediaStore, 'subscribe' | 'localFile' | 'directNameOf' | 'onUnsent' | 'tidy'>;
   readonly features: () => ServerFeatures;
-  readonly selfIdRef: Readonly<Holder<string | null>>;
-  readonly friendsRef: Readonly<Holder<readonly Friend[]>>;
+  readonly selfId: () => string | null;
+  readonly friends: () => readonly Friend[];
   readonly prefs: () => Pick<AppPrefs, 'autoDownloadFromFriends'>;
   readonly appState: AppState;
 }
@@ -62,14 +62,14 @@ interface MediaClientEngine extends MediaClient {
 }
 
 export function createMediaClient(hosts: MediaClientHosts): MediaClientEngine {
-  const { sync, store, features, selfIdRef, friendsRef, prefs, appState } = hosts;
+  const { sync, store, features, selfId, friends, prefs, appState } = hosts;
   const loads = new Loads((attachment, bucket, options) => fetchMedia(attachment, bucket, hosts, options));
   /** Ids of items whose download the person cancelled: they aren't downloaded without a tap. */
   const cancelled = new Set<string>();
-  const bucketOf = (senderId: string) => mediaOriginFor(senderId, selfIdRef.current);
-  const isSelf = (userId: string) => mediaOriginFor(userId, selfIdRef.current) === 'own';
+  const bucketOf = (senderId: string) => mediaOriginFor(senderId, selfId());
+  const isSelf = (userId: string) => mediaOriginFor(userId, selfId()) === 'own';
   const isOn = () => mediaOffers(features()).canSend;
-  const friendOf = (userId: string) => friendsRef.current.find((friend) => friend.userId === userId);
+  const friendOf = (userId: string) => friends().find((friend) => friend.userId === userId);
 
   const tidy = () => void store.tidy();
   const ways: Unsubscribe[] = [
@@ -78,7 +78,7 @@ export function createMediaClient(hosts: MediaClientHosts): MediaClientEngine {
     }),
     sync.onReconnect(tidy),
     appState.onChange((phase) => {
-      if (phase === 'active' && selfIdRef.current) tidy();
+      if (phase === 'active' && selfId()) tidy();
     }),
   ];
 
@@ -92,7 +92,7 @@ export function createMediaClient(hosts: MediaClientHosts): MediaClientEngine {
     if (kind !== 'image') return isSelf(senderId) && isPlausibleMediaSize(bytes);
     const { autoDownloadFromFriends } = prefs();
     const isFriend = (userId: string) => friendOf(userId) !== undefined;
-    return autoDownloadAllowed({ autoDownloadFromFriends, selfId: selfIdRef.current, senderId, isFriend });
+    return autoDownloadAllowed({ autoDownloadFromFriends, selfId: selfId(), senderId, isFriend });
   };
 
   return {

@@ -19,7 +19,7 @@ export function startMediaSync(options: Partial<MediaSyncOptions> = {}) {
     send: (frame) => sent.push(frame) > 0,
     awaitLive: async () => true,
     clock,
-    selfIdRef: { current: 'me' },
+    selfId: () => 'me',
     deviceKeys,
     holder,
     evidence,

@@ -47,7 +47,7 @@ function startPhone({
     holds,
     sender: () => (frame) => line.isLive && sent.push(frame) > 0,
     awaitLive: async () => line.isLive,
-    selfIdRef: { current: selfId },
+    selfId: () => selfId,
     io: createFileIo({ media, transfers, clock }),
     store: createMediaStore({ media, clock }),
     begun: new BegunUploads(secureStore),

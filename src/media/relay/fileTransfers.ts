@@ -14,7 +14,7 @@ import { createOutgoingFiles, type Outgoing, type OutgoingHosts } from './outgoi
 import { TransferBoard } from './transferBoard';
 import { transferFrames } from './transferFrames';
 
-interface FileTransferHosts extends IncomingHosts, OutgoingHosts, Pick<GatewayBase, 'selfIdRef'> {
+interface FileTransferHosts extends IncomingHosts, OutgoingHosts, Pick<GatewayBase, 'selfId'> {
   readonly holds: TransferHolds;
   /** When the newest message with this friend was sent. */
   readonly newestTs: (userId: string) => number;
@@ -27,11 +27,11 @@ interface DirectOffers {
 }
 
 export function createFileTransfers(hosts: FileTransferHosts) {
-  const { clock, selfIdRef, store, holds, newestTs } = hosts;
+  const { clock, selfId, store, holds, newestTs } = hosts;
   const send = hosts.sender(fileSends);
   const board = new TransferBoard<Outgoing>({
     holds,
-    selfId: () => selfIdRef.current ?? '',
+    selfId: () => selfId() ?? '',
     // A phone whose clock is behind still shows a new file below the messages before it.
     nowWith: (userId) => Math.max(clock.now(), newestTs(userId)),
   });

@@ -1,5 +1,4 @@
 import type { MediaKeyNotice } from '../../e2e/mediaKeys/keyNotices';
-import type { Holder } from '../../gateway/contracts';
 import type { Send } from '../../gateway/line/sentFrames';
 import { createSynchroniser, type Handlers } from '../../gateway/synchroniser';
 import type { Clock } from '../../platform/clock';
@@ -20,7 +19,7 @@ export interface MediaSyncOptions {
   readonly send: Send<typeof mediaSends>;
   readonly awaitLive: (ms: number) => Promise<boolean>;
   readonly clock: Clock;
-  readonly selfIdRef: Readonly<Holder<string | null>>;
+  readonly selfId: () => string | null;
   readonly deviceKeys: DeviceKeyHost;
   readonly holder: MediaHolder;
   readonly evidence: EvidenceHost;
@@ -36,9 +35,8 @@ type Deleted = MediaFrames['dm-deleted' | 'group-deleted' | 'channel-deleted'];
 
 /** Handles all frames about pictures, videos and files in messages. */
 export function createMediaSync(options: MediaSyncOptions) {
-  const { send, awaitLive, clock, selfIdRef } = options;
+  const { send, awaitLive, clock, selfId } = options;
   const line = { send, awaitLive, clock };
-  const selfId = () => selfIdRef.current;
   const keyListeners = createListeners<readonly string[] | null>();
   const reconnectListeners = createListeners<void>();
   const deletedListeners = createListeners<string>();

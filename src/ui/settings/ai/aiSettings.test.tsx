@@ -32,7 +32,7 @@ const Panel = ({ sync, serverUrl }: { readonly sync: AiSync; readonly serverUrl:
 async function openPanel(serverUrl = 'wss://home.example') {
   const clock = createFakeClock();
   const line = createOpenLine(clock);
-  const sync = createAiSync({ ...line, clock, friendsRef: { current: friends } });
+  const sync = createAiSync({ ...line, clock, friends: () => friends });
   sync.api.requestAiTokens();
   sync.api.requestAiReach();
   await render(<Panel sync={sync} serverUrl={serverUrl} />);

@@ -21,8 +21,8 @@ beforeEach(() => {
   sync = createCommunitySync({
     ...createGatewayChannel(),
     send: ({ type }) => sent.push(type) > 0,
-    selfIdRef: { current: 'me' },
-    blockedIdsRef: { current: new Set() },
+    selfId: () => 'me',
+    blockedIds: () => new Set(),
     isLive: () => true,
   });
 });

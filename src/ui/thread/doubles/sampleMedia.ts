@@ -68,8 +68,8 @@ export function sampleMedia(folder: Folder = createMemoryFolder()) {
     store,
     io: { receiveFile: () => Promise.reject(new Error('The server holds nothing')) },
     features: () => FEATURES,
-    selfIdRef: { current: 'me' },
-    friendsRef: { current: [{ userId: 'noor', status: 'online', mobile: true } as Friend] },
+    selfId: () => 'me',
+    friends: () => [{ userId: 'noor', status: 'online', mobile: true } as Friend],
     prefs: () => ({ autoDownloadFromFriends: true }),
     appState: createFakeAppState(),
   });
