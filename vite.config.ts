@@ -3,14 +3,14 @@ import { fileURLToPath } from 'node:url';
 import react from '@vitejs/plugin-react';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
-import { checkedSettings } from './scripts/checkedSettings';
-import { findChromium } from './scripts/chromium';
-import { contentPolicy } from './scripts/contentPolicy';
-import { notices } from './scripts/notices';
-import { offlineApp } from './scripts/offlineApp';
-import { plainScripts } from './scripts/plainScripts';
-import { retriedTests } from './scripts/retriedTests';
-import { servedFolder } from './scripts/servedFolder';
+import { checkedSettings } from './scripts/checkedSettings.ts';
+import { findChromium } from './scripts/chromium.ts';
+import { contentPolicy } from './scripts/contentPolicy.ts';
+import { notices } from './scripts/notices.ts';
+import { offlineApp } from './scripts/offlineApp.ts';
+import { plainScripts } from './scripts/plainScripts.ts';
+import { retriedTests } from './scripts/retriedTests.ts';
+import { servedFolder } from './scripts/servedFolder.ts';
 
 const executablePath = findChromium();
 // For the browsers of the tests, which inherit it.
@@ -47,13 +47,9 @@ export default defineConfig({
   build: {
     target: 'es2022',
     chunkSizeWarningLimit: 1200,
-    rollupOptions: {
-      // Hides warnings about library comments that look like annotations for the bundler; they change nothing.
-      onwarn: (warning, warn) => warning.code !== 'INVALID_ANNOTATION' && warn(warning),
-    },
   },
   optimizeDeps: {
-    esbuildOptions: { resolveExtensions: extensions },
+    rolldownOptions: { resolve: { extensions } },
     // Vite would find these only while browser tests run, and reload their page.
     include: [
       'highlight.js/lib/core',

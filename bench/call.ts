@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { transformWithEsbuild } from 'vite';
+import { transformWithOxc } from 'vite';
 import { WebSocketServer } from 'ws';
 import { buildApp } from '../flows/builtApp';
 import { launchBrowser, shown, startFlow } from '../flows/flow';
@@ -57,9 +57,10 @@ export const call: Bench = async () => {
   const relay = startRelay();
   try {
     const source = await readFile(join(import.meta.dirname, 'callPage.ts'), 'utf8');
-    const { code } = await transformWithEsbuild(source, 'callPage.ts', { format: 'iife' });
+    const { code } = await transformWithOxc(source, 'callPage.ts');
+    const beforeApp = `(() => {${code.replace('export {};', '')}})();`;
     const phone = (name: string) =>
-      flow.signedIn(name, { permissions: ['microphone', 'camera', 'screen-wake-lock'], beforeApp: code });
+      flow.signedIn(name, { permissions: ['microphone', 'camera', 'screen-wake-lock'], beforeApp });
     const [ada, ben] = [await phone('ada'), await phone('ben')];
     await open(ada, 'Ben');
 

@@ -77,7 +77,7 @@ export async function withBenchPage<T>(
     define: app.define,
   };
   const input = join(root, 'bench/page.html');
-  await build({ ...quiet, build: { outDir, emptyOutDir: true, rollupOptions: { input } } });
+  await build({ ...quiet, build: { outDir, emptyOutDir: true, rolldownOptions: { input } } });
   const server = await preview({
     ...quiet,
     build: { outDir },

@@ -29,7 +29,7 @@ export async function buildApp(settings: NodeJS.ProcessEnv = {}): Promise<BuiltA
   const built = temporaryFolder();
   await promisify(execFile)(
     process.execPath,
-    [join(root, 'node_modules/vite/bin/vite.js'), 'build', '--outDir', built.dir],
+    [join(root, 'node_modules/vite/bin/vite.js'), 'build', '--outDir', built.dir, '--bypass-lock'],
     { cwd: root, env: { ...process.env, NODE_ENV: 'production', VITEST: '', ...settings } },
   );
   return built;

@@ -70,7 +70,7 @@ test('a browser in which parts of the app would fail is told to be too old', asy
   const page = await flow.phone({ expected: [/./], beforeApp });
   await shown(page, 'This browser is too old for Rozerivu. Update it, or use another one.').waitFor();
   // The app doesn't run behind the message, where it would ring.
-  expect(await page.evaluate(() => 'System' in globalThis)).toBe(false);
+  expect(await page.evaluate(() => 'defineScript' in globalThis)).toBe(false);
 });
 
 test('a browser that may store nothing says so, instead of naming another window', async ({ flow }) => {

@@ -40,7 +40,15 @@ const server = await startPracticeServer({
 
 // Built only after the port is open, so that a port in use is reported at once. Requests that come in meanwhile wait.
 console.log('Building the app…');
-const build = ['node_modules/vite/bin/vite.js', 'build', '--outDir', pagesDir, '--logLevel', 'warn'];
+const build = [
+  'node_modules/vite/bin/vite.js',
+  'build',
+  '--outDir',
+  pagesDir,
+  '--bypass-lock',
+  '--logLevel',
+  'warn',
+];
 const { status } = spawnSync(process.execPath, build, { cwd: root, stdio: 'inherit' });
 if (status !== 0) process.exit(status ?? 1);
 

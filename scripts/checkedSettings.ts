@@ -1,6 +1,6 @@
 import type { Plugin } from 'vite';
-import { jsonObject } from '../src/vocabulary/jsonObject';
-import { validateServerUrl } from '../src/vocabulary/server';
+import { jsonObject } from '../src/vocabulary/jsonObject.ts';
+import { validateServerUrl } from '../src/vocabulary/server.ts';
 
 /** The values of the push messages' project that the app needs, with what each looks like. */
 const PUSH_VALUES: Readonly<Record<string, RegExp>> = {

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { resolve } from 'node:path';
-import { build, type Plugin, type ResolvedConfig, type Rollup } from 'vite';
+import { build, type Plugin, type ResolvedConfig, type Rolldown } from 'vite';
 
 const WORKER = 'worker.js';
 const STAND_IN = '\0app-worker-url';
@@ -24,10 +24,10 @@ async function buildPushScript({ root, mode, base, envDir, define }: ResolvedCon
     build: {
       write: false,
       target: 'es2022',
-      rollupOptions: { input: PUSH_SCRIPT, output: { format: 'iife', inlineDynamicImports: true } },
+      rolldownOptions: { input: PUSH_SCRIPT, output: { format: 'iife' } },
     },
   });
-  return (built as Rollup.RollupOutput).output[0].code;
+  return (built as Rolldown.RolldownOutput).output[0].code;
 }
 
 /**

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
-import { resolve } from 'node:path';
-import { normalizePath, type Plugin, type Rollup } from 'vite';
+import { posix, resolve } from 'node:path';
+import { normalizePath, type Plugin } from 'vite';
 
 /** A module's path as the build names it: with forward slashes on every system. */
 const inProject = (path: string) => normalizePath(resolve(import.meta.dirname, '..', path));
@@ -8,13 +8,13 @@ const inProject = (path: string) => normalizePath(resolve(import.meta.dirname, '
 const LOADER = inProject('src/platform/startup/scriptLoader.js');
 const GUARD = inProject('src/platform/startup/firstScriptGuard.js');
 
-/** What everybody who is signed in waits for. It becomes one script, which contains nothing else. */
+/** What everybody who is signed in waits for. It becomes one script, with all that it imports. */
 const SIGNED_IN = [
   'src/phone/phone.ts',
   'src/state/secretCopy.ts',
   'src/ui/emoji/picker/emojiStore.ts',
   'src/app/lazyScreens.tsx',
-];
+].map(inProject);
 
 /**
  * Code that must not get into the `signedIn` script by an import: phones would compile and run it before they show the
@@ -22,25 +22,21 @@ const SIGNED_IN = [
  */
 const NOT_SIGNED_IN = /\/src\/ui\/(thread|time|community\/home)\/|\/(micromark|lottie-web|highlight\.js)\//;
 
-/** Modules that the first screen imports but doesn't need: react-native-web's index names all its components. */
-const NAMED_AT_FIRST =
-  /react-native-web\/dist\/\w+\/(Image|ImageLoader|AssetRegistry|PixelRatio|useWindowDimensions)\//;
-
 /** The views that people open first. Their script is loaded while the first screen is on show. */
 const OPENED = 'src/app/shell/views/opened.ts';
+
+/** The scripts of the first screens. Each has what its modules import, except for what an earlier one has. */
+const FIRST_SCRIPTS = [
+  { name: 'index', tags: ['$initial' as const] },
+  { name: 'signedIn', test: (id: string) => SIGNED_IN.includes(id) },
+  { name: 'opened', test: (id: string) => id === inProject(OPENED) },
+];
 
 /**
  * A first line by which Chromium compiles all functions of a script at once and caches them. Otherwise it caches only
  * those that ran during the start, and compiles a thousand others each time.
  */
 const COMPILED_WHOLE = '//# allFunctionsCalledOnLoad\n';
-
-/** These modules and everything that they import, except what loads late. */
-function runsWith(ids: readonly string[], { getModuleInfo }: Rollup.ManualChunkMeta): Set<string> {
-  const found = new Set(ids);
-  for (const id of found) for (const next of getModuleInfo(id)?.importedIds ?? []) found.add(next);
-  return found;
-}
 
 /** Finds scripts that import one another in a circle: one of them would run before its imports are there. */
 function findCircle(importsOf: ReadonlyMap<string, readonly string[]>): readonly string[] | null {
@@ -66,69 +62,59 @@ function findCircle(importsOf: ReadonlyMap<string, readonly string[]>): readonly
  * Builds the app as plain scripts instead of modules, because browsers cache their compiled code; see
  * `src/platform/startup/scriptLoader.js`.
  */
-export const plainScripts = (): Plugin => {
-  /** The name of the script for each module that people need for their first screens once they are signed in. */
-  let pieces: ReadonlyMap<string, string> | null = null;
-  const findPieces = (modules: Rollup.ManualChunkMeta): ReadonlyMap<string, string> => {
-    const entries = [...modules.getModuleIds()].filter((id) => modules.getModuleInfo(id)?.isEntry);
-    const first = runsWith(entries, modules);
-    const found = new Map<string, string>();
-    for (const [piece, paths] of [
-      ['signedIn', SIGNED_IN],
-      ['opened', [OPENED]],
-    ] as const) {
-      for (const id of runsWith(paths.map(inProject), modules)) {
-        if (first.has(id) || found.has(id)) continue;
-        if (piece === 'signedIn' && NOT_SIGNED_IN.test(id))
-          throw new Error(`The list of conversations would wait for ${id}: import it late, as ${OPENED} is`);
-        found.set(id, piece);
-      }
-    }
-    return found;
-  };
-  const chunkOf: Rollup.GetManualChunk = (id, modules) => {
-    pieces ??= findPieces(modules);
-    return pieces.get(id) ?? (NAMED_AT_FIRST.test(id) ? 'signedIn' : undefined);
-  };
-  return {
-    name: 'plain-scripts',
-    apply: 'build',
-    config: () => ({
-      build: {
-        rollupOptions: {
-          output: {
-            format: 'system',
-            // Each further script costs a phone some milliseconds, however small it is.
-            experimentalMinChunkSize: 10_000,
-            manualChunks: chunkOf,
-            onlyExplicitManualChunks: true,
-            banner: ({ isEntry }) => (isEntry ? readFileSync(LOADER, 'utf8') : ''),
-          },
+export const plainScripts = (): Plugin => ({
+  name: 'plain-scripts',
+  apply: 'build',
+  config: () => ({
+    // What only modules have. All addresses in a build are absolute, so any address of the app will do.
+    define: { 'import.meta.url': 'location.href', 'import.meta.resolve': 'undefined' },
+    build: {
+      cssCodeSplit: false,
+      rolldownOptions: {
+        output: {
+          format: 'cjs',
+          strict: true,
+          codeSplitting: { groups: FIRST_SCRIPTS },
+          postBanner: ({ name }) => (FIRST_SCRIPTS.some((one) => one.name === name) ? COMPILED_WHOLE : ''),
         },
       },
-    }),
-    generateBundle(_, bundle) {
-      const chunks = Object.values(bundle).filter((file) => file.type === 'chunk');
-      const starts = chunks.filter(
-        ({ isEntry, moduleIds }) => isEntry || moduleIds.includes(inProject(OPENED)),
-      );
-      if (starts.length < 2) this.error(`No script of its own holds ${OPENED}`);
-      const circle = findCircle(new Map(chunks.map(({ fileName, imports }) => [fileName, imports])));
-      if (circle) this.error(`These scripts wait for one another: ${circle.join(' → ')}`);
-      const names = new Set(starts.map(({ fileName }) => fileName));
-      for (const name of names) {
-        const chunk = bundle[name];
-        if (chunk?.type !== 'chunk') continue;
-        chunk.code = COMPILED_WHOLE + chunk.code;
-        for (const next of chunk.imports) names.add(next);
-      }
     },
-    transformIndexHtml: {
-      order: 'post',
-      handler: (html) => ({
-        html: html.replace(/<script type="module"( crossorigin)?/g, '<script defer'),
+  }),
+  renderChunk(code, { isEntry, fileName, imports }) {
+    const ids = [fileName, ...imports].map((name) => `./${posix.basename(name)}`);
+    const loader = isEntry ? readFileSync(LOADER, 'utf8') : '';
+    // By the parentheses around it, browsers know that the function runs at once, and compile it only once.
+    return `${loader}defineScript(${JSON.stringify(ids)}, ((exports, require) => {${code}\n}));`;
+  },
+  generateBundle(_, bundle) {
+    const chunks = Object.values(bundle).filter((file) => file.type === 'chunk');
+    const [first, signedIn, opened] = FIRST_SCRIPTS.map((one) =>
+      chunks.find(({ name }) => name === one.name),
+    );
+    if (!first || !signedIn || !opened) return this.error('A script of the first screens is missing');
+    const late = signedIn.moduleIds.find((id) => NOT_SIGNED_IN.test(id));
+    if (late) this.error(`The list of conversations would wait for ${late}: import it late, as ${OPENED} is`);
+    const circle = findCircle(new Map(chunks.map(({ fileName, imports }) => [fileName, imports])));
+    if (circle) this.error(`These scripts wait for one another: ${circle.join(' → ')}`);
+    // What the first script imports comes in the same file, so that nobody waits for a second one.
+    for (const { fileName, code } of chunks.filter(({ fileName }) => first.imports.includes(fileName))) {
+      first.code += `\n${code}`;
+      delete bundle[fileName];
+    }
+  },
+  transformIndexHtml: {
+    order: 'post',
+    handler(html, { bundle = {} }) {
+      // A file of their own could be missing while a host is being updated.
+      const styles = Object.values(bundle).find(({ fileName }) => fileName.endsWith('.css'));
+      if (styles?.type !== 'asset') throw new Error('The styles are missing');
+      delete bundle[styles.fileName];
+      return {
+        html: html
+          .replace(/<script type="module"( crossorigin)?/g, '<script defer')
+          .replace(/<link rel="stylesheet".*?>/, () => `<style>${styles.source}</style>`),
         tags: [{ tag: 'script', children: readFileSync(GUARD, 'utf8'), injectTo: 'head' }],
-      }),
+      };
     },
-  };
-};
+  },
+});

@@ -1,7 +1,7 @@
 // Settings of a build. An operator gives them as VITE_SERVER_URL, VITE_JOIN_TOKEN and
 // VITE_STUN_SERVERS; the source tree only names the practice server, for `npm run dev`.
-import { version as packageVersion } from '../../package.json';
-import { parseUrl } from '../platform/network/url';
+import settings from '../../package.json' with { type: 'json' };
+import { parseUrl } from '../platform/network/url.ts';
 
 interface StunServer {
   readonly urls: string;
@@ -11,7 +11,7 @@ interface StunServer {
 const env: Partial<ImportMetaEnv> = import.meta.env ?? {};
 const builtInServer = env.VITE_SERVER_URL as string | undefined;
 
-export const version: string = packageVersion;
+export const version: string = settings.version;
 
 /** The operator's token, which the server may ask for; empty when it does not. */
 export const JOIN_TOKEN: string = (env.VITE_JOIN_TOKEN as string | undefined) ?? '';

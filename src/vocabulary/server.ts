@@ -1,6 +1,6 @@
-import { parseUrl } from '../platform/network/url';
-import { DEFAULT_SERVER_URL } from './config';
-import { jsonObject } from './jsonObject';
+import { parseUrl } from '../platform/network/url.ts';
+import { DEFAULT_SERVER_URL } from './config.ts';
+import { jsonObject } from './jsonObject.ts';
 
 /** The server's address for HTTP calls and links, from its gateway address. */
 export const httpBase = (serverUrl: string): string => serverUrl.replace(/^ws/i, 'http').replace(/\/+$/, '');

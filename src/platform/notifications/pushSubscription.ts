@@ -31,6 +31,8 @@ export const push: Push = {
   async getToken() {
     // A private window has no push service, and logs an error for the attempt, but never allows notifications.
     if (!pushProject || notifications.permission() !== 'granted') throw new NotAvailable('Push');
+    // By this line, a build without push messages leaves out the code for them.
+    if (!import.meta.env.VITE_PUSH_PROJECT) throw new NotAvailable('Push');
     await whenIdle();
     const registration = await workerRegistration();
     if (!registration?.pushManager) throw new NotAvailable('Push');

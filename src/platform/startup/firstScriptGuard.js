@@ -6,7 +6,7 @@ addEventListener('load', async () => {
     document.body.style.cssText = 'padding: 32px; color: #e7eaf3; font: 18px sans-serif';
     return;
   }
-  if (globalThis.System) return;
+  if (globalThis.defineScript) return;
   await new Promise((resolve) => setTimeout(resolve, 3000));
   // The browser's cache may hold what came in place of the script.
   const { src } = document.querySelector('script[src]');

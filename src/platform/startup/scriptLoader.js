@@ -2,20 +2,18 @@
 // that has seen them keeps their compiled code and uses it again; modules are compiled anew each time by Chromium.
 
 (() => {
-  /** Modules by their address, from the first request for them on. */
-  const modules = new Map();
-  const registered = new Map();
+  const first = document.currentScript.src;
+  /** All scripts lie beside the first one. */
+  const addressOf = (id) => new URL(id, first).href;
+  /** Scripts that have arrived, by their address. */
+  const scripts = new Map();
+  /** The requests for scripts with all that they import. */
+  const requests = new Map();
   /** Addresses that gave something else than their script. */
   const spoiled = new Set();
-  const first = document.currentScript.src;
 
-  globalThis.System = {
-    register(imports, declare) {
-      const { src } = document.currentScript;
-      registered.set(src, { imports, declare });
-      // The app's first script is on the page already.
-      if (src === first) void load(first);
-    },
+  globalThis.defineScript = ([id, ...imports], body) => {
+    scripts.set(addressOf(id), { imports: imports.map(addressOf), body });
   };
 
   async function fetchScript(url) {
@@ -31,64 +29,44 @@
       };
       document.head.append(script);
     });
-    if (registered.has(url)) return;
+    if (scripts.has(url)) return;
     spoiled.add(url);
     throw new TypeError(`Failed to fetch ${url}`);
   }
 
-  async function declareModule(module) {
-    const { url, exports, importers } = module;
-    if (!registered.has(url)) await fetchScript(url);
-    const { imports, declare } = registered.get(url);
-    const { setters, execute } = declare(
-      (name, value) => {
-        if (typeof name === 'string') exports[name] = value;
-        else Object.assign(exports, name);
-        for (const set of importers) set(exports);
-        return value;
-      },
-      { import: (id) => load(new URL(id, url).href), meta: { url } },
-    );
-    module.execute = execute;
-    module.imports = imports.map((id, at) => ({
-      url: new URL(id, url).href,
-      set: setters[at] ?? (() => {}),
-    }));
+  async function fetchWhole(url) {
+    if (!scripts.has(url)) await fetchScript(url);
+    const script = scripts.get(url);
+    await Promise.all(script.imports.map(request));
+    script.isWhole = true;
   }
 
-  /** Fetches a module and all that it stands on. What fails is fetched again when somebody asks for it again. */
-  async function fetchWhole(url, seen = new Set()) {
-    if (seen.has(url)) return;
-    seen.add(url);
-    let module = modules.get(url);
-    if (!module) {
-      module = { url, exports: {}, importers: [], imports: [] };
-      modules.set(url, module);
-      module.declared = declareModule(module).catch((error) => {
-        modules.delete(url);
-        throw error;
-      });
+  /** What fails is fetched again when somebody asks for it again. */
+  function request(url) {
+    if (!requests.has(url)) {
+      const whole = fetchWhole(url);
+      requests.set(url, whole);
+      whole.catch(() => requests.delete(url));
     }
-    await module.declared;
-    await Promise.all(module.imports.map((one) => fetchWhole(one.url, seen)));
+    return requests.get(url);
   }
 
-  function run(module) {
-    if (module.hasRun) return;
-    module.hasRun = true;
-    for (const { url, set } of module.imports) {
-      const imported = modules.get(url);
-      run(imported);
-      set(imported.exports);
-      imported.importers.push(set);
+  /** What a script exports. It runs when it is asked for the first time. */
+  function exportsOf(script) {
+    if (!script.exports) {
+      script.exports = {};
+      script.body(script.exports, require);
     }
-    module.execute();
+    return script.exports;
   }
 
-  async function load(url) {
-    await fetchWhole(url);
-    const module = modules.get(url);
-    run(module);
-    return module.exports;
+  /** Gives a promise for what is imported late. */
+  function require(id) {
+    const url = addressOf(id);
+    const script = scripts.get(url);
+    return script?.isWhole ? exportsOf(script) : request(url).then(() => exportsOf(scripts.get(url)));
   }
+
+  // What follows in this file has to run before.
+  queueMicrotask(() => require(first));
 })();
