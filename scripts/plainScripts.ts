@@ -25,7 +25,10 @@ const NOT_SIGNED_IN = /\/src\/ui\/(thread|time|community\/home)\/|\/(micromark|l
 /** The views that people open first. Their script is loaded while the first screen is on show. */
 const OPENED = 'src/app/shell/views/opened.ts';
 
-/** The scripts of the first screens. Each has what its modules import, except for what an earlier one has. */
+/**
+ * The scripts of the first screens. `index`, named after the page, has all that is imported at the start. Each of the
+ * others has its modules with all that they import, except for what an earlier one has.
+ */
 const FIRST_SCRIPTS = [
   { name: 'index', tags: ['$initial' as const] },
   { name: 'signedIn', test: (id: string) => SIGNED_IN.includes(id) },
@@ -38,7 +41,7 @@ const FIRST_SCRIPTS = [
  */
 const COMPILED_WHOLE = '//# allFunctionsCalledOnLoad\n';
 
-/** Finds scripts that import one another in a circle: one of them would run before its imports are there. */
+/** Finds scripts that import one another in a circle: each would wait for the others for ever. */
 function findCircle(importsOf: ReadonlyMap<string, readonly string[]>): readonly string[] | null {
   const sound = new Set<string>();
   const follow = (name: string, way: readonly string[]): readonly string[] | null => {
@@ -66,7 +69,8 @@ export const plainScripts = (): Plugin => ({
   name: 'plain-scripts',
   apply: 'build',
   config: () => ({
-    // What only modules have. All addresses in a build are absolute, so any address of the app will do.
+    // Plain scripts have no `import.meta`. Its address only completes those of files, which start with a slash, so any
+    // address of the app will do.
     define: { 'import.meta.url': 'location.href', 'import.meta.resolve': 'undefined' },
     build: {
       cssCodeSplit: false,
@@ -75,16 +79,23 @@ export const plainScripts = (): Plugin => ({
           format: 'cjs',
           strict: true,
           codeSplitting: { groups: FIRST_SCRIPTS },
+          banner({ isEntry, fileName, imports }) {
+            const ids = [fileName, ...imports].map((name) => `./${posix.basename(name)}`);
+            const loader = isEntry ? readFileSync(LOADER, 'utf8') : '';
+            // The parentheses tell browsers that the function runs at once: otherwise they would read it twice.
+            return `${loader}defineScript(${JSON.stringify(ids)}, ((exports, require) => {`;
+          },
+          footer: '}));',
           postBanner: ({ name }) => (FIRST_SCRIPTS.some((one) => one.name === name) ? COMPILED_WHOLE : ''),
         },
       },
     },
   }),
-  renderChunk(code, { isEntry, fileName, imports }) {
-    const ids = [fileName, ...imports].map((name) => `./${posix.basename(name)}`);
-    const loader = isEntry ? readFileSync(LOADER, 'utf8') : '';
-    // By the parentheses around it, browsers know that the function runs at once, and compile it only once.
-    return `${loader}defineScript(${JSON.stringify(ids)}, ((exports, require) => {${code}\n}));`;
+  renderChunk(code) {
+    // The bundler writes an `import()` as `Promise.resolve().then(() => require("./name.js"))`, for a CommonJS package
+    // with a call around `require`. The script has to be loaded before.
+    const late = /Promise\.resolve\(\)\.then\((?=\(\) => .*?\brequire\(("\..*?")\))/g;
+    return { code: code.replace(late, 'require.load($1).then('), map: null };
   },
   generateBundle(_, bundle) {
     const chunks = Object.values(bundle).filter((file) => file.type === 'chunk');
@@ -96,7 +107,8 @@ export const plainScripts = (): Plugin => ({
     if (late) this.error(`The list of conversations would wait for ${late}: import it late, as ${OPENED} is`);
     const circle = findCircle(new Map(chunks.map(({ fileName, imports }) => [fileName, imports])));
     if (circle) this.error(`These scripts wait for one another: ${circle.join(' → ')}`);
-    // What the first script imports comes in the same file, so that nobody waits for a second one.
+    // The bundler puts its own helpers into a further script. They come in the first one's file, so that nobody waits
+    // for two.
     for (const { fileName, code } of chunks.filter(({ fileName }) => first.imports.includes(fileName))) {
       first.code += `\n${code}`;
       delete bundle[fileName];
@@ -105,7 +117,7 @@ export const plainScripts = (): Plugin => ({
   transformIndexHtml: {
     order: 'post',
     handler(html, { bundle = {} }) {
-      // A file of their own could be missing while a host is being updated.
+      // The page contains the styles: a file of their own could be missing while a host is being updated.
       const styles = Object.values(bundle).find(({ fileName }) => fileName.endsWith('.css'));
       if (styles?.type !== 'asset') throw new Error('The styles are missing');
       delete bundle[styles.fileName];

@@ -36,9 +36,7 @@
 
   async function fetchWhole(url) {
     if (!scripts.has(url)) await fetchScript(url);
-    const script = scripts.get(url);
-    await Promise.all(script.imports.map(request));
-    script.isWhole = true;
+    await Promise.all(scripts.get(url).imports.map(request));
   }
 
   /** What fails is fetched again when somebody asks for it again. */
@@ -51,8 +49,9 @@
     return requests.get(url);
   }
 
-  /** What a script exports. It runs when it is asked for the first time. */
-  function exportsOf(script) {
+  /** What a script exports, once it is there. It runs when it is asked for the first time. */
+  function require(id) {
+    const script = scripts.get(addressOf(id));
     if (!script.exports) {
       script.exports = {};
       script.body(script.exports, require);
@@ -60,13 +59,9 @@
     return script.exports;
   }
 
-  /** Gives a promise for what is imported late. */
-  function require(id) {
-    const url = addressOf(id);
-    const script = scripts.get(url);
-    return script?.isWhole ? exportsOf(script) : request(url).then(() => exportsOf(scripts.get(url)));
-  }
+  /** Fetches a script with all that it imports. */
+  require.load = (id) => request(addressOf(id));
 
-  // What follows in this file has to run before.
-  queueMicrotask(() => require(first));
+  // The first script itself follows in this file, and is defined only then.
+  queueMicrotask(() => require.load(first).then(() => require(first)));
 })();
