@@ -99,16 +99,17 @@ export const plainScripts = (): Plugin => ({
   },
   generateBundle(_, bundle) {
     const chunks = Object.values(bundle).filter((file) => file.type === 'chunk');
-    const [first, signedIn, opened] = FIRST_SCRIPTS.map((one) =>
-      chunks.find(({ name }) => name === one.name),
-    );
-    if (!first || !signedIn || !opened) return this.error('A script of the first screens is missing');
-    const late = signedIn.moduleIds.find((id) => NOT_SIGNED_IN.test(id));
+    const scriptOf = (name: string) =>
+      chunks.find((chunk) => chunk.name === name) ?? this.error(`The script ${name} is missing`);
+    for (const { name } of FIRST_SCRIPTS) scriptOf(name);
+    // Imports come first in the list, so the last one is what somebody imported.
+    const late = scriptOf('signedIn').moduleIds.findLast((id) => NOT_SIGNED_IN.test(id));
     if (late) this.error(`The list of conversations would wait for ${late}: import it late, as ${OPENED} is`);
     const circle = findCircle(new Map(chunks.map(({ fileName, imports }) => [fileName, imports])));
     if (circle) this.error(`These scripts wait for one another: ${circle.join(' → ')}`);
     // The bundler puts its own helpers into a further script. They come in the first one's file, so that nobody waits
     // for two.
+    const first = scriptOf('index');
     for (const { fileName, code } of chunks.filter(({ fileName }) => first.imports.includes(fileName))) {
       first.code += `\n${code}`;
       delete bundle[fileName];
