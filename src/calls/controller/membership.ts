@@ -7,7 +7,7 @@ import type { RunningCall } from './runningCall';
  * Ends the call of a voice channel or a group to which the account no longer belongs, and a call with somebody whom the
  * person has blocked. The microphone would otherwise stay open among people who don't know of it, or shouldn't hear it.
  */
-export function createMembership({ syncs, selfId }: Gateway, call: RunningCall) {
+export function createMembership({ syncs, selfId, blockedIds }: Gateway, call: RunningCall) {
   const { communities, groups, people } = syncs;
   let stopAwaiting = () => {};
 
@@ -16,7 +16,7 @@ export function createMembership({ syncs, selfId }: Gateway, call: RunningCall) 
     // Signing out also empties the lists, and ends the call by itself.
     if (me === null) return;
     const { voiceChannel, groupCall, withFriend } = call.state;
-    if (withFriend && people.blockedIds().has(withFriend.userId)) call.leave();
+    if (withFriend && blockedIds().has(withFriend.userId)) call.leave();
     if (groupCall && !groups.api.all.has(groupCall.groupId)) call.leave();
     if (!voiceChannel) return;
     const { communityId, channelId } = voiceChannel;
