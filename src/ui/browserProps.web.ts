@@ -3,7 +3,7 @@ import type { MeasureLayoutOnSuccessCallback, View, ViewStyle } from 'react-nati
 import { readsFromTheRight } from '../vocabulary/text';
 import { createStyles } from './createStyles';
 
-/** React Native got these after 0.71, from which its types are. react-native-web has them as well. */
+/** What react-native-web takes, and the types of React Native 0.71 lack. */
 declare module 'react-native' {
   interface ViewProps {
     tabIndex?: 0 | -1;
@@ -54,7 +54,7 @@ export const inItsDirection = (text: string): ViewStyle | null =>
 export const byParagraph = { unicodeBidi: 'plaintext' } as ViewStyle;
 
 /** Keeps words whole: in a row that wraps, an element without enough room moves to the next line. */
-export const asWideAsWords = { minWidth: 'min-content' } as unknown as ViewStyle;
+export const asWideAsWords: ViewStyle = { minWidth: 'min-content' };
 
 /** For a name or an address within a line, so that neither changes the other's direction. */
 export const inOwnDirection: object = { dir: 'auto' };

@@ -1,4 +1,3 @@
-import type { ViewStyle } from 'react-native';
 import { createStyles } from './createStyles';
 
 const WIDTH = 640;
@@ -12,16 +11,16 @@ const BACK = `calc(-1 * ${BESIDE})`;
 /** In a large window, all screens stand in one column in the middle. Calls and pictures fill it nevertheless. */
 export const column = createStyles({
   /** For what holds whole screens. */
-  screens: { marginLeft: BESIDE, marginRight: BESIDE } as unknown as ViewStyle,
+  screens: { marginLeft: BESIDE, marginRight: BESIDE },
   /** For what reaches to the edges of the window all the same, such as the dimming behind a sheet. */
-  outgrown: { marginLeft: BACK, marginRight: BACK } as unknown as ViewStyle,
+  outgrown: { marginLeft: BACK, marginRight: BACK },
   /** For the scroller of a screen: its content stays in the column, but the wheel works beside it, too. */
   scroller: {
     marginLeft: BACK,
     marginRight: BACK,
     paddingLeft: BESIDE,
     paddingRight: BESIDE,
-  } as unknown as ViewStyle,
+  },
   /** For content that is no wider than the column in a smaller window either. */
   content: { width: '100%', maxWidth: WIDTH, alignSelf: 'center' },
 });
