@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { createFakeClock } from '../../platform/doubles/clock';
 import { createMemoryFolder } from '../../platform/doubles/files';
 import { createFakeSecureStore } from '../../platform/doubles/secureStore';
@@ -42,4 +42,12 @@ test('what is attached before they come back is kept as well', async () => {
   await sending.noted();
   expect([returned(), drafts.peekDraft(KEY)?.tray.length]).toEqual(['Look', 1]);
   expect(await secureStore.get(NOTES)).toContain('"id":"new"');
+});
+
+test('they come back even while the phone is busy, or the text of a draft could be sent without its pictures', async () => {
+  vi.stubGlobal('requestIdleCallback', () => 0);
+  const { sending, returned } = await start();
+  void sending.restore();
+  await vi.waitFor(() => expect(returned()).toBe('Look'));
+  vi.unstubAllGlobals();
 });

@@ -101,9 +101,9 @@ export class UnsentMedia {
    */
   async giveBack(take: (message: UnsentMessage) => void): Promise<void> {
     const { life } = this;
-    // The list of conversations comes first, because the person waits for it.
-    await whenIdle();
     const old = (await this.kept.load()).filter(({ id }) => !this.noted.has(id));
+    // If nothing comes back, only leftover files are deleted here, for which nobody waits.
+    if (old.length === 0) await whenIdle();
     const folder = this.media();
     await folder.ready;
     // If the store can't be read, nobody knows which files are still needed; the next start tries again.
