@@ -1,9 +1,11 @@
 import type { Page } from 'playwright-core';
 import { describe } from 'vitest';
 import type { HostHabits } from './appHost';
+import { attach } from './attaching';
 import { caller, hangUp, hearMore } from './callers';
 import { test as anyHost, expect, keptOffline, shown, stored } from './harness';
-import { back, button, field, open, tab } from './steps';
+import { picture } from './sender';
+import { back, button, field, open, pictures, tab } from './steps';
 
 const TEN_DAYS_AGO = new Date(Date.now() - 10 * 86_400_000).toUTCString();
 
@@ -93,6 +95,23 @@ test('a call is answered, and goes on, while the host has newer versions only', 
   host!.copyHalf(4);
   await hearMore(ada, ben);
   await hangUp(ada);
+});
+
+test('pictures are sent while the host has newer versions only, also by a browser that keeps no files', async ({
+  flow,
+  host,
+}) => {
+  host!.copy(1);
+  const beforeApp = () => Object.defineProperty(Navigator.prototype, 'serviceWorker', { value: undefined });
+  const ada = await flow.signedIn('ada', { ...halfway, beforeApp });
+  const ben = await flow.signedIn('ben', halfway);
+  await ada.waitForLoadState('networkidle');
+  host!.copy(2);
+  await open(ada, 'Ben');
+  await open(ben, 'Ada');
+  await attach(ada, 'Photos & videos', [picture('Lake', 900, 600, 0)]);
+  await button(ada, 'Send').click();
+  await pictures(ben).waitFor();
 });
 
 test('scripts that the first visit couldn’t load are requested again, and block nothing else meanwhile', async ({

@@ -36,6 +36,12 @@ const FIRST_SCRIPTS = [
 ];
 
 /**
+ * What media need at the last moment comes with the cryptography that each phone loads soon after its start. Where the
+ * browser keeps no files, the host may have only newer ones by then.
+ */
+const FOR_MEDIA = { name: 'forMedia', test: /\/(bulkWork|sendKeys|reserveDone)\.ts$/ };
+
+/**
  * A first line by which Chromium compiles all functions of a script at once and caches them. Otherwise it caches only
  * those that ran during the start, and compiles a thousand others each time.
  */
@@ -78,7 +84,7 @@ export const plainScripts = (): Plugin => ({
         output: {
           format: 'cjs',
           strict: true,
-          codeSplitting: { groups: FIRST_SCRIPTS },
+          codeSplitting: { groups: [...FIRST_SCRIPTS, FOR_MEDIA] },
           banner({ isEntry, fileName, imports }) {
             const ids = [fileName, ...imports].map((name) => `./${posix.basename(name)}`);
             const loader = isEntry ? readFileSync(LOADER, 'utf8') : '';
