@@ -120,6 +120,8 @@ export const plainScripts = (): Plugin => ({
       first.code += `\n${code}`;
       delete bundle[fileName];
     }
+    // Within braces, none of it runs if a host gave only a part, wherever that ends: then the page loads it again.
+    first.code = `${first.code.replace(COMPILED_WHOLE, '$&{')}}`;
   },
   transformIndexHtml: {
     order: 'post',
