@@ -100,7 +100,7 @@ export const plainScripts = (): Plugin => ({
   renderChunk(code) {
     // The bundler writes an `import()` as `Promise.resolve().then(() => require("./name.js"))`, for a CommonJS package
     // with a call around `require`. The script has to be loaded before.
-    const late = /Promise\.resolve\(\)\.then\((?=\(\) => .*?\brequire\(("\..*?")\))/g;
+    const late = /Promise\.resolve\(\)\.then\((?=\(\) => [^)]*\brequire\((".*?")\))/g;
     return { code: code.replace(late, 'require.load($1).then('), map: null };
   },
   generateBundle(_, bundle) {
