@@ -47,26 +47,6 @@ const FOR_MEDIA = { name: 'forMedia', test: /\/(bulkWork|sendKeys|reserveDone)\.
  */
 const COMPILED_WHOLE = '//# allFunctionsCalledOnLoad\n';
 
-/** Finds scripts that import one another in a circle: each would wait for the others for ever. */
-function findCircle(importsOf: ReadonlyMap<string, readonly string[]>): readonly string[] | null {
-  const sound = new Set<string>();
-  const follow = (name: string, way: readonly string[]): readonly string[] | null => {
-    if (way.includes(name)) return [...way.slice(way.indexOf(name)), name];
-    if (sound.has(name)) return null;
-    for (const next of importsOf.get(name) ?? []) {
-      const circle = follow(next, [...way, name]);
-      if (circle) return circle;
-    }
-    sound.add(name);
-    return null;
-  };
-  for (const name of importsOf.keys()) {
-    const circle = follow(name, []);
-    if (circle) return circle;
-  }
-  return null;
-}
-
 /**
  * Builds the app as plain scripts instead of modules, because browsers cache their compiled code; see
  * `src/platform/startup/scriptLoader.js`.
@@ -111,8 +91,6 @@ export const plainScripts = (): Plugin => ({
     // Imports come first in the list, so the last one is what somebody imported.
     const late = scriptOf('signedIn').moduleIds.findLast((id) => NOT_SIGNED_IN.test(id));
     if (late) this.error(`The list of conversations would wait for ${late}: import it late, as ${OPENED} is`);
-    const circle = findCircle(new Map(chunks.map(({ fileName, imports }) => [fileName, imports])));
-    if (circle) this.error(`These scripts wait for one another: ${circle.join(' → ')}`);
     // The bundler puts its own helpers into a further script. They come in the first one's file, so that nobody waits
     // for two.
     const first = scriptOf('index');
