@@ -36,8 +36,8 @@ const FIRST_SCRIPTS = [
 ];
 
 /**
- * What media need at the last moment comes with the cryptography that each phone loads soon after its start. Where the
- * browser keeps no files, the host may have only newer ones by then.
+ * What media need only when they are opened or sent. It shares a script with cryptography that each phone loads soon
+ * after its start: later, the host may have only newer scripts, and some browsers keep no files.
  */
 const FOR_MEDIA = { name: 'forMedia', test: /\/(bulkWork|sendKeys|reserveDone)\.ts$/ };
 
@@ -55,8 +55,8 @@ export const plainScripts = (): Plugin => ({
   name: 'plain-scripts',
   apply: 'build',
   config: () => ({
-    // Plain scripts have no `import.meta`. Its address only completes those of files, which start with a slash, so any
-    // address of the app will do.
+    // Plain scripts have no `import.meta`. Its `url` is only the base for addresses that start with a slash, so the
+    // page's own will do.
     define: { 'import.meta.url': 'location.href', 'import.meta.resolve': 'undefined' },
     build: {
       cssCodeSplit: false,
@@ -78,8 +78,8 @@ export const plainScripts = (): Plugin => ({
     },
   }),
   renderChunk(code) {
-    // The bundler writes an `import()` as `Promise.resolve().then(() => require("./name.js"))`, for a CommonJS package
-    // with a call around `require`. The script has to be loaded before.
+    // The bundler writes an `import()` as `Promise.resolve().then(() => require("./name.js"))`. If it is of a CommonJS
+    // package, there is a call around `require`. The script has to be loaded first.
     const late = /Promise\.resolve\(\)\.then\((?=\(\) => [^)]*\brequire\((".*?")\))/g;
     return { code: code.replace(late, 'require.load($1).then('), map: null };
   },
@@ -98,7 +98,7 @@ export const plainScripts = (): Plugin => ({
       first.code += `\n${code}`;
       delete bundle[fileName];
     }
-    // Within braces, none of it runs if a host gave only a part, wherever that ends: then the page loads it again.
+    // Without the closing brace, it is a syntax error: if a host cut it off, none of it runs, and the page loads again.
     first.code = `${first.code.replace(COMPILED_WHOLE, '$&{')}}`;
   },
   transformIndexHtml: {
