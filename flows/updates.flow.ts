@@ -105,7 +105,8 @@ test('pictures are sent while the host has newer versions only, also by a browse
   const beforeApp = () => Object.defineProperty(Navigator.prototype, 'serviceWorker', { value: undefined });
   const ada = await flow.signedIn('ada', { ...halfway, beforeApp });
   const ben = await flow.signedIn('ben', halfway);
-  await ada.waitForLoadState('networkidle');
+  const [arrived] = await Promise.all([ada.waitForResponse(/forMedia/), ada.reload()]);
+  await arrived.finished();
   host!.copy(2);
   await open(ada, 'Ben');
   await open(ben, 'Ada');
